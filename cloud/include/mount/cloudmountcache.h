@@ -1,8 +1,8 @@
 #pragma once
-// Every transfer task of the mounted drive for the account that is logged in, with its folders, in lists that show each file
-// (cache/taskstore.h).
+// All transfer tasks of the mounted drive for the current account. Lists show files, and folders only if they have
+// failed (cache/taskstore.h).
 //
-// Callers know a task by the id of its row, the book by its lsid. Any thread may call any member.
+// Callers name a task by the id of its row, the task book by its lsid. Any thread may call any member.
 #include <QHash>
 #include <QMutex>
 #include <QVector>
@@ -21,32 +21,34 @@ public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
     // ---- the account ----
-    // Waits for what is at work for the one before. The tasks come as they were left, and none begins by itself.
+    // Exchanges the tasks for those of this account. First waits up to ten seconds until nobody works for the former
+    // one. No loaded task begins by itself: see goOn().
     int refreshAccount(int accountId, QString accountName);
-    // What was under way when the process ended goes on, and what has failed is tried again; what a person has paused
-    // stays so.
+    // Goes on with the account's tasks after a login, and tries failed ones again. Paused tasks stay paused, and tasks
+    // with a final error stay failed.
     void goOn();
-    void setSeqNo(const QString&) {}  // each request brings its own
+    void setSeqNo(const QString&) {}  // no effect: each request has its own number
 
     // ---- tasks ----
-    TaskBook::Keys keysOf(const QVector<int>& ids) const;  // of those that are known
+    TaskBook::Keys keysOf(const QVector<int>& ids) const;  // skips unknown ids
 
-    // ---- changes; 0 when it is so now, 1 for an unknown task or a field that isn't the caller's ----
+    // ---- changes; 1: the task is unknown, or callers must not change this field ----
     int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately);
-    int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);  // 1: all of them are stored
-    using TaskStore::modify;  // for drivers, which may change more
-    // The run's end, and with a success the time by which lists are in order. Several workers share a transaction.
+    int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);  // 1: all rows are written
+    using TaskStore::modify;  // by lsid, and with more fields: for transfers
+    // Ends the run and writes its outcome; after a success also the time by which lists are sorted. Threads that call
+    // this at the same time share one transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
-    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // of one worker, with a success
+    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends runs of this thread with a success
 
-    // ---- making tasks; null: there is no such file. Without a row (the disk is full) a task's id stays -1 ----
-    // With a failure it comes as failed, whatever there is.
+    // ---- making tasks; if its row can't be written (the disk is full), a task's id stays -1 ----
+    // Returns null if there is no such local file. With a failure, returns a failed task in any case.
     QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, bool store, Era era = {},
                                                  qint64 failure = 0);
-    // A task under a given lsid; what names it as its parent belongs to it from now on.
+    // Makes a folder's task under an lsid that other tasks name as their parent already. Sets the pid of these tasks.
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);
@@ -55,40 +57,43 @@ public:
     bool addCache(QSharedPointer<CloudFileBase> task);
 
     // ---- lists of ids, in the order in which the tasks were made ----
-    QVector<int> uploadList(int accountId, bool withFolders, bool onlyClean) const;  // clean: without an error
+    QVector<int> uploadList(int accountId, bool withFolders, bool onlyClean) const;  // onlyClean: without errors
     QVector<int> downloadList(int accountId) const;
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const { return finishList(accountId); }
-    bool delDirNode(int accountId) const;  // whether nothing runs, is held or waits to come down
-    // Whether the same content is already on its way to the same place. Then the task gets that one's id, lsid and status.
+    bool delDirNode(int accountId) const;  // true: no upload runs, is paused or has failed; no download waits
+    // Returns whether another unfinished task transfers the same to the same place. Then copies its id, lsid and status
+    // to this one.
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;
-    // Adds to the counts how many downloads of a batch there are, and how many of them have ended how.
+    // Adds the downloads of a batch to the counts: all, and those that have ended with and without an error.
     bool getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed, int& succeeded) const;
 
-    // ---- deleting: with rows and checkpoints, unless the name says otherwise ----
-    bool deleteCache(int id);                       // only here
+    // ---- deleting tasks with their rows and checkpoints ----
+    bool deleteCache(int id);                       // keeps the row
     void deleteAll(const QVector<FilePtr>& tasks);  // also those without a row yet
     void deleteDB(int id);
     void deleteDB(QVector<int> ids);
     int remove(int id);
-    int delFinishList(int id);  // only what has finished
+    int delFinishList(int id);  // only if it is over
     int delFinishList(const QVector<int>& ids);
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
-    void clearAll() { m_book.clear(); }  // only here
+    void clearAll() { m_book.clear(); }  // keeps the rows
 
-    // ---- batches whose end a page wants to hear of ----
-    bool addDownLoadSeqNo(const QString& seqNo);
+    // ---- batches of downloads; seqNo is a batch's number ----
+    bool addDownLoadSeqNo(const QString& seqNo);  // has the host told when this batch ends
     QVector<QString> getDownLoadSeqNo() const;
-    bool hasBatchEnded(const QString& seqNo) const;  // asked at each end, so it seldom looks at all tasks
-    // A request keeps it open while it makes tasks. What it couldn't make one for has failed, too.
+    bool hasBatchEnded(const QString& seqNo) const;  // fast, as it is called after each download
+    // A batch can't end between beginRequest() and endRequest(), while a request makes its tasks. isWhole: false if
+    // something has got no task. Then the batch counts as failed in part.
     void beginRequest(const QString& seqNo);
     void endRequest(const QString& seqNo, bool isWhole);
-    // An end is told once. Whoever goes on with something of the batch begins another.
+    // takeBatchEnd() returns true if the batch's end is still to be told, and counts it as told. If something in the
+    // batch goes on later, goOnWithBatch() has the next end told as well.
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);
 
-    int spaceOf(const CloudFileBase& task) const override;  // one drive, whatever pages write into the record
+    int spaceOf(const CloudFileBase& task) const override;  // always MountedPds: pages may have written another type
 
 protected:
     CloudMountCache();
@@ -105,12 +110,12 @@ private:
     bool removeRow(int id) override;
     void queue(const TaskQueues::Ready& ready) override;
 
-    mutable QMutex m_mutex;  // guards the rest; a leaf
+    mutable QMutex m_mutex;  // guards the batches
     QVector<QString> m_batches;
     struct Batch {
         int requests = 0;
         bool isWhole = true, isTold = false;
-        FilePtr open;  // a download that was under way when somebody asked last
+        FilePtr open;  // a download that hadn't ended at the last check
     };
     mutable QHash<QString, Batch> m_batchesUnderWay;
     CommonEnds m_ends;

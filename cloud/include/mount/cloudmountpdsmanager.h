@@ -1,9 +1,9 @@
 #pragma once
-// The disk manager of the mounted drive: transfers its tasks, makes folders, lists them and does the pages' file
-// operations. What it has in common with the personal disk's is in disk/pdsdisk.h.
+// The disk manager of the mounted drive: transfers files, makes folders, lists them and does what the host's pages
+// request. disk/pdsdisk.h has what it shares with the personal disk's manager.
 //
-// Each call works on the caller's thread and returns a code, 0 for success. A transfer needs its task's run: a loop has
-// taken it and ends it; for a host, which has none, the call does both.
+// Each function works on the caller's thread and returns a code, 0 for success. A transfer needs the task's run. The
+// library's workers take it before the call and end it afterwards. For a host, the function does both.
 #include <functional>
 
 #include "base/api.h"
@@ -19,16 +19,18 @@ class CLOUD_API CloudMountPDSManager : public Singleton<CloudMountPDSManager>, p
     friend class Singleton<CloudMountPDSManager>;
 
 public:
-    // ---- transfers; UploadStopped when somebody has deleted the task. When he only holds it, that is no failure to a host: 0,
-    // and the task tells. A loop gets StopRequested ----
+    // ---- transfers ----
+    // If a task is paused or stopped meanwhile, uploadEx() and download() return StopRequested to a worker, but 0 to a
+    // host, which sees the state in the task. UploadStopped: the upload's task was deleted.
     qint64 uploadEx(int id);
-    // What it does before a file's bytes, for several small ones whose runs the caller has: with one write for their notes.
-    // Their codes, but not of the last ones when the service is slow: they need not wait for it. Those that have an address
-    // then (isTransferUrlFromBatchCreateItf) go on with uploadEx().
+    // Prepares uploads of small files up to the first byte, and writes their rows together. The caller has the runs.
+    // Returns the files' codes; if the service is slow, only those of the first files, so that the others needn't wait.
+    // Files that have got an address (isTransferUrlFromBatchCreateItf) are then sent by uploadEx().
     QVector<qint64> beginUploads(const QVector<TaskRunPtr>& runs);
-    qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);  // which stands in the task
+    // `progress` is never called: the task's record shows the progress.
+    qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder);
-    // The service isn't asked: it has no request that takes back an upload.
+    // Doesn't tell the service, which has no request that cancels an upload.
     qint64 deleteUploadTask(int id, bool removeTask, bool deleteRecord);
 
     // ---- the drive itself ----
@@ -36,7 +38,8 @@ public:
     qint64 createMountDisk(const QString& owner, MountDiskBaseInfo& info);
     qint64 getContentHashAlgorithm(const QString& account, const QString& userId, QString& hashName);
 
-    // ---- what pages ask for; the forms without "Mount" are no requests of this drive and end with 1 ----
+    // ---- requests of the host's pages ----
+    // PdsDisk has functions of its own to delete, restore and clear. For this drive they return 1.
     qint64 h5MountBatchTrash(const batchTrashData& request, QString& taskId);
     qint64 h5MountBatchRestore(const batchTrashData& request, QString& taskId);
     qint64 h5MountBatchDelete(const batchTrashData& request, QString& taskId);

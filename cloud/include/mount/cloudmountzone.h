@@ -1,9 +1,9 @@
 #pragma once
-// The link to the process that shows the mounted drive as a folder, and what has to be there for it: the drive at the
-// service and the folder on this machine.
+// The link to the companion that shows the mounted drive as a folder. It also makes what the companion needs: the drive
+// at the service, and a folder on this computer.
 //
-// Nobody tells this link where the process listens but the host, by setConnectAddress() and setConnectPort(). It asks
-// nothing by itself. Any thread may call any member; all of them block.
+// The host tells where the companion listens, by setConnectAddress() and setConnectPort(). The link sends nothing by
+// itself. Any thread may call any member. The calls block until there is an answer.
 #include "account/accountdata.h"
 #include "base/records/spaces.h"
 #include "core/singleton.h"
@@ -14,17 +14,18 @@ class CLOUD_API CCloudMountZone : public CompanionLink, public Singleton<CCloudM
     friend class Singleton<CCloudMountZone>;
 
 public:
-    int openCloudMountDiskExe(const QString&, const QString&) { return 0; }  // the host starts the process
-    // The folder and the drive, which is made if the user has none. 0; -1; or the service's code.
+    int openCloudMountDiskExe(const QString&, const QString&) { return 0; }  // no effect: the host starts it
+    // Makes the local folder, and the drive if the user has none. Returns 0, -1 or the service's code.
     int mountCloudMountDiskExe(const QString& account, const QString& mountPath);
-    // The user's drive: 0 when there is one.
+    // Gets the facts of the user's drive. Returns 0 only if there is one.
     int getMountDiskInfo(const QString& account, MountDiskBaseInfo& record);
-    // Finds the account's folder, or makes it, on a volume other than the system's if there is any. Always 0; without
-    // one the path stays as it is.
+    // Finds or makes the account's folder for the drive, normally not on the system's volume if there is another one.
+    // Always returns 0. If no folder can be made, the path doesn't change.
     int generateMountPath(const QString& account, QString& path);
-    QString getMountPath(const QString& account);  // where the system service has mounted it; empty: nowhere
+    QString getMountPath(const QString& account);  // asks the system service; empty: it names no path
 
-    // Asks the process. 0: it has heard it, -1: it answers something else; or why it didn't answer.
+    // Send a command to the companion. 0: it has confirmed the command; -1: it has given another answer; otherwise the
+    // reason why there is no answer.
     int unmountCloudMountDiskExe(const QString& account, const QString& mountPath);
     int getMountStatus(const QString& account, const QString& mountPath);
 

@@ -1,5 +1,5 @@
 #pragma once
-// The short words for the mounted drive's cache and its tasks, for sources that speak with it in every other line.
+// Short names for the mounted drive's tasks.
 #include "mount/cloudmountcache.h"
 
 using FilePtr = CloudFileBasePtr;

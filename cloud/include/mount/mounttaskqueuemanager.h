@@ -1,10 +1,10 @@
 #pragma once
-// Where the mounted drive's tasks wait: ids of files to go up, of files to come down, of folders. Who takes one asks for
-// the task's run: an id may come twice or late.
+// The waiting tasks of the mounted drive, by the ids of their rows: a line for uploads, a line for downloads, and a
+// queue for folders. An id may come twice or late, so the thread that takes it asks for the task's run.
 //
-// Files have a line for each direction, whose threads see to them while a loop of that type runs. Folders wait for a loop.
-// Every line, queue and list has a lock of its own, a leaf. The stop flags are the task book's gates: what is at work lets go,
-// too, and whoever makes many tasks asks the flag in between.
+// The lines have threads of their own, which transfer files while a loop keeps the line open. A loop takes the folders.
+// The stop flags are gates of the task book (cache/taskbook.h): they also revoke the runs of tasks in work. Any thread
+// may call any member.
 #include <QList>
 #include <QVector>
 
@@ -20,17 +20,17 @@ class CLOUD_API MountTaskQueueManager : public Singleton<MountTaskQueueManager> 
     friend class Singleton<MountTaskQueueManager>;
 
 public:
-    // ---- files to go up ----
+    // ---- files to be uploaded ----
     void pushUploadTask(int id);
     void pushUploadTasks(QList<int> ids);
-    int takeUploadTask() { return uploads.take().toInt(); }  // waits for one
+    int takeUploadTask() { return uploads.take().toInt(); }  // waits for an id
     bool isUploadQueueEmpty() const { return uploads.size() == 0; }
     int uploadQueueSize() const { return uploads.size(); }
     bool containsTask(int id) const { return uploads.contains(QString::number(id)); }
     void removeUploads(const QVector<int>& ids);
     void clearUploadQueue() { uploads.clear(); }
 
-    // ---- files to come down ----
+    // ---- files to be downloaded ----
     void pushDownloadTask(int id);
     void pushDownloadTasks(QList<int> ids);
     int takeDownloadTask() { return downloads.take().toInt(); }
@@ -50,22 +50,22 @@ public:
     bool isUploadStopped() const;
     void setDownloadStopped(bool isStopped);
     bool isDownloadStopped() const;
-    void addStopUploadKey(QString seqNo);  // of a stopped batch
+    void addStopUploadKey(QString seqNo);  // the number of a stopped batch
     QVector<QString> stopUploadKeys() const { return m_stopKeys.get(); }
     void clearStopUploadKeys() { m_stopKeys->clear(); }
 
-    // ---- local folders without a task, for which files wait ----
-    void addBlockRepairRequest(BlockData request);  // one for each folder
+    // ---- local folders without a task, though files wait for them ----
+    void addBlockRepairRequest(BlockData request);  // ignores a second one for the same folder
     QVector<BlockData> blockRepairRequests() const { return m_requests.get(); }
     QVector<BlockData> takeBlockRepairRequests() { return m_requests.take(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
 
     // ---- for the loops ----
     Turns uploads, downloads;
-    int takeFolderNow() { return m_folders.takeNow().toInt(); }  // without waiting; 0: there is none
+    int takeFolderNow() { return m_folders.takeNow().toInt(); }  // doesn't wait; 0: there is none
 
     struct Bells {
-        Bell files;  // a loop for them is held or let go
+        Bell files;  // rings when a loop for files is enabled, disabled or stopped
         Bell folders, repairs;
     } bells;
 

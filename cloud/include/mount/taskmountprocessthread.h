@@ -1,8 +1,8 @@
 #pragma once
-// A worker loop of the mounted drive: it sees to ids of one kind. Those of files are in the hands of a line's threads
-// (mount/mounttaskqueuemanager.h) while their loop runs.
+// A worker loop for the mounted drive's tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
-// A task is only worked on with its run (cache/taskrun.h), which tells when a person or a logout has taken it away.
+// The loops for files only keep a line open, whose threads transfer the files (mount/mounttaskqueuemanager.h). A task
+// is worked on only with its run (cache/taskrun.h).
 #include <QHash>
 #include <QSharedPointer>
 #include <atomic>
@@ -25,12 +25,12 @@ public:
 
     int threadType() const { return m_threadType; }
     int currentTaskId() const { return m_currentTaskId; }  // -1: none
-    void setEnabled(bool isEnabled);                       // else it takes nothing new
+    void setEnabled(bool isEnabled);                       // false: it takes no new tasks
     bool isEnabled() const { return m_isEnabled; }
 
     // ---- any task ----
     void dispatchTask(QSharedPointer<CloudFileBase> task);
-    // Whether an upload may begin: its folder is there, or it will fail at once. The task then knows where it goes.
+    // Returns false if the upload has to wait for its folder. When the folder exists, the task gets the folder's id.
     bool canRunTask(QSharedPointer<CloudFileBase> task);
     static bool isDirLevelLimitError(int code);
     static bool isSensitiveContentError(int code);
@@ -42,7 +42,8 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void downHandle();
     int download(QSharedPointer<CloudFileBase> task);
-    static void tellOfBatch(const QString& seqNo);  // if all of it has ended, and a page wants to hear of that
+    // Tells the host if this batch of downloads has ended. Only for batches named by addDownLoadSeqNo().
+    static void tellOfBatch(const QString& seqNo);
 
     // ---- folders (taskmountprocessthread_folders.cpp) ----
     void nonUpDownHandle();
@@ -52,7 +53,7 @@ public:
     void generateFolderTask(QString path, QString seqNo, QString lsid);
 
 private:
-    friend class MountTaskQueueManager;  // whose lines have their work done
+    friend class MountTaskQueueManager;  // its lines call work() and workTogether()
     Duty duty() override;
     TaskRunPtr takeReady(int id);
     void work(int id);
@@ -62,13 +63,13 @@ private:
     TaskRunPtr sendTogether(const QVector<TaskRunPtr>& runs);
     int endUpload(const TaskRunPtr& run, qint64 code, bool isTransferred);
     void endSent();
-    void park(const TaskRunPtr& run);  // until the folder above it is there
+    void park(const TaskRunPtr& run);  // until its folder exists
     bool waitsForNewFolder(const TaskRunPtr& run, qint64 code);
 
     const int m_threadType;
     std::atomic<int> m_currentTaskId{-1};
     std::atomic<bool> m_isEnabled{true};
-    QHash<QString, int> m_looksForFolders;  // by the keys of those that have no task
-    QVector<TaskRunPtr> m_sent;             // by this thread; the next says that others follow before they end
-    bool m_endsLater = false;
+    QHash<QString, int> m_looksForFolders;  // how often each folder without a task was looked for, by lsid
+    QVector<TaskRunPtr> m_sent;             // sent files whose runs this thread still has to end
+    bool m_endsLater = false;               // true: endUpload() adds sent files to m_sent
 };

@@ -1,6 +1,6 @@
 #pragma once
-// A download whose bytes have all arrived, but aren't safe on the disk yet. It carries the task's run, so that one
-// that is dropped ends like any other.
+// A small download whose bytes have all arrived. It waits until the file is safe on the disk under its final name. The
+// object keeps the task's run, which also ends if the object is dropped.
 #include <QVector>
 #include <functional>
 #include <memory>
@@ -13,11 +13,13 @@
 using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
 
 struct Arrival {
-    TellEnds tell;  // goes after the run: whoever has made it may wait for that, and destroy the run's store
+    // Must be the first member, so that it is destroyed after `run`. When it is gone, the classic façade may destroy
+    // the store that the run uses.
+    TellEnds tell;
     TaskRunPtr run;
     std::unique_ptr<DownloadInProgress> file;
     QString finalPath;
-    FilePlace place{};  // where it stands, in the end
+    FilePlace place{};  // set when the file has its final name
 };
 using ArrivalPtr = std::shared_ptr<Arrival>;
 using Arrivals = std::vector<ArrivalPtr>;

@@ -1,8 +1,9 @@
 #pragma once
-// A queue of task keys. Takers wait for a key, writers for room when there is a bound.
+// A queue of task keys. take() waits for a key. If the queue has a maximum size, the put functions wait while it is
+// full.
 //
-// A key may stand in it more than once. Any thread may call any member; a stopped queue gives every taker an empty key,
-// now and ever after.
+// A key may be in the queue more than once. After stop() nobody waits any more, and take() returns an empty key. Any
+// thread may call any member.
 #include <QHash>
 #include <QMutex>
 #include <QStringList>
@@ -13,22 +14,22 @@
 
 class CLOUD_API BlockingTaskQueue {
 public:
-    explicit BlockingTaskQueue(int maxSize = -1);  // below 1: no bound
+    explicit BlockingTaskQueue(int maxSize = -1);  // below 1: no maximum
     Q_DISABLE_COPY(BlockingTaskQueue)
 
     void put(const QStringList& keys);
     void putOne(const QString& key);
-    void putNew(const QStringList& keys);    // those that aren't there yet
-    void putFront(const QStringList& keys);  // in their order, before what is there
+    void putNew(const QStringList& keys);    // skips keys that are in the queue already
+    void putFront(const QStringList& keys);  // in front of all others, in the given order
     QString take();
-    QString takeNow();  // without waiting; empty when there is none
+    QString takeNow();  // doesn't wait; empty if there is no key
     bool contains(const QString& key) const;
     bool isEmpty() const;
     int size() const;
-    bool remove(const QStringList& keys);  // every occurrence
+    bool remove(const QStringList& keys);  // removes every occurrence
     bool clear();
     QStringList items() const;
-    void stop();  // for the end of the process
+    void stop();
 
 private:
     void waitForRoom();
@@ -36,8 +37,8 @@ private:
     QString takeFirst();
 
     mutable QMutex m_mutex;                // guards everything below
-    std::map<qint64, QString> m_items;     // by their places: they grow at the back and fall at the front
-    QMultiHash<QString, qint64> m_places;  // by key
+    std::map<qint64, QString> m_items;     // keys by place; the first is taken next
+    QMultiHash<QString, qint64> m_places;  // places of each key
     qint64 m_front = 0, m_back = 0;
     QWaitCondition m_notFull;
     QWaitCondition m_notEmpty;

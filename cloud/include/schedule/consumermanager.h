@@ -1,7 +1,8 @@
 #pragma once
-// Sets the number of workers by the processor's load, once a second, unless the user has fixed it.
+// Sets once a second how many of the disk's large files are transferred at the same time, and how many folders are made
+// and scanned: the less the processor has to do, the more. The user can fix the numbers for uploads and downloads.
 //
-// Lives on a QThread of its own, which the façade owns; the signals may be emitted from any thread.
+// The object lives on a QThread of its own, which the façade starts. Any thread may emit the signals.
 #include <QObject>
 
 #include "base/api.h"
@@ -25,7 +26,7 @@ protected:
     void timerEvent(QTimerEvent* event) override;
 
 private:
-    int processorLoad();  // percent since it was asked last
+    int processorLoad();  // in percent, since the last call
     void applyUploadRule(int load);
     void applyDownloadRule(int load);
     void applyOtherTaskRule(int load);

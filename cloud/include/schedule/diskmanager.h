@@ -1,6 +1,6 @@
 #pragma once
-// The disk managers, as the worker loops call them. They stand in later rooms and install themselves here; while
-// there is none, every task that needs it fails visibly.
+// The ports by which the worker loops reach the disk managers, which transfer files and make folders at the service.
+// The disk managers are in a later room. Without them the tasks fail with an error.
 #include <QMap>
 #include <QSharedPointer>
 #include <QString>
@@ -20,18 +20,21 @@ public:
 
     virtual ~DiskManager() = default;
 
-    // One file. For an upload, 0 means "sent" when the run has been handed over to its report, else "done".
+    // These transfer one file. After 0 the caller asks TaskRun::isMine(): if it is false, another thread ends the run,
+    // for example after the report to the service.
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 
-    // A folder at the service; its id is stored when the call returns 0.
+    // These make a folder at the service; the second one first makes missing folders above it again. After 0 the task
+    // has the folder's id.
     virtual qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool /*refuseOnConflict*/) { return 1; }
     virtual qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder>) { return 1; }
-    // A request means the place that it names. Somebody may have moved the folder that an upload has made there, or one above it,
-    // or given it another name: then it counts as removed, with all in it. Not 0: nobody knows.
+    // Checks whether an upload's folder, and the folders above it, are still where the upload has made them. If
+    // somebody has moved one, it counts as deleted and is made again, because the files belong where the user wanted
+    // them. The same goes for a renamed one, except in families and groups. An error: the service doesn't tell.
     virtual qint64 missMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
 
-    // Several at once; each file's own code is in its error.
+    // The next three functions send one request for several files. The lists, or each file's `error`, tell its result.
     virtual qint64 getBatchDownloadFileUrls(const Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 uploadBatchCreateFiles(Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 batchUploadComplete(Files&) { return 1; }
@@ -45,6 +48,6 @@ public:
     }
 };
 
-// By API: the one that works on the PDS API, and the one that works on the classic API.
+// One disk manager for each API of the service.
 class CLOUD_API PdsDiskManager : public DiskManager, public Port<PdsDiskManager> {};
 class CLOUD_API ClassicDiskManager : public DiskManager, public Port<ClassicDiskManager> {};

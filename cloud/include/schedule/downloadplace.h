@@ -1,20 +1,19 @@
 #pragma once
-// The places of downloads on this disk.
+// Prepares the local folders of downloads, and notes where a file has arrived.
 #include <functional>
 
 #include "base/records/cloudfile.h"
 #include "cache/taskstore.h"
 #include "transfer/fileplace.h"
 
-// The folder that a person has chosen is there when he asks. It is never made anew: where a disk isn't mounted the files would
-// come beneath its place. What lies in it is made, as often as it takes.
-//
-// Each gives 0, or why it can't be so.
+// These functions make missing folders below the folder that the user has chosen. If the chosen folder itself has gone,
+// they fail: its disk may not be mounted, and files at this path would be hidden when it is mounted again. They return
+// 0 or an error.
 qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask);  // at the task's local path
 qint64 makeFolderOf(const TaskStore& store, const CloudFile& file);
-// Downloads a file if something can be written where it is to stand.
+// Calls `download` if the file's folder exists or can be made, and is writable. Otherwise returns an error.
 qint64 downloadToPlace(const TaskStore& store, const CloudFile& file, const std::function<qint64()>& download);
 
-// Where a file has arrived, and as what. Its row gets this together with the task's end: one that still named the partial
-// file could never be opened.
+// Notes in the task where the file has arrived. The row gets this together with the task's end. If it got the end
+// first, a kill in between would leave a finished task with the path of the partial file.
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place);

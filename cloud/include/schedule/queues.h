@@ -1,5 +1,5 @@
 #pragma once
-// The short word for the one manager of the queues, for sources that speak with it in every other line.
+// A short name for the task queue manager.
 #include "schedule/taskqueuemanager.h"
 
 inline TaskQueueManager& queues() { return *TaskQueueManager::instance(); }

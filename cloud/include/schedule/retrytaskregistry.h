@@ -1,5 +1,6 @@
 #pragma once
-// Tasks that are to be tried once more. Any thread.
+// The keys of tasks that a host wants to try once more. The library only removes them, when a task has succeeded or is
+// stopped. Any thread may call any member.
 #include <QString>
 #include <string>
 #include <unordered_set>
@@ -10,9 +11,9 @@
 class CLOUD_API RetryTaskRegistry {
 public:
     static RetryTaskRegistry& instance();
-    bool TryAdd(QString key) { return m_keys->insert(key.toStdString()).second; }  // false: it was there
+    bool TryAdd(QString key) { return m_keys->insert(key.toStdString()).second; }  // false: it was there already
     void Remove(QString key) { Consume(key); }
-    bool Consume(QString key) { return m_keys->erase(key.toStdString()) != 0; }  // true: it was there, and is no longer
+    bool Consume(QString key) { return m_keys->erase(key.toStdString()) != 0; }  // true: it was there and is removed
 
 private:
     RetryTaskRegistry() = default;

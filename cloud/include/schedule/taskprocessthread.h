@@ -1,10 +1,10 @@
 #pragma once
-// A worker loop of the transfers, and the steps that tasks go through.
+// A worker loop for the disk's transfer tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
-// A loop repeats one pass of its type until it is told to stop, and sleeps while there is nothing for it. Its owner
-// (the façade) runs it in a pool and deletes it when it has ended. The threads of the lines, which carry the files, make
-// a short-lived object, call one step on it and drop it.
-// Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
+// Files are transferred by the threads of two waiting lines (base/async/turns.h). For each file, such a thread creates
+// a short-lived object of this class and calls one function of it.
+//
+// The functions that transfer a file or make a folder take the task's run (cache/taskrun.h).
 #include <QSharedPointer>
 #include <QVector>
 #include <functional>
@@ -34,9 +34,9 @@ public:
     QString currentTaskKey() const { return m_currentTaskKey.get(); }
 
     // ---- may a task run? ----
-    enum class CanRun { Run, WaitForFolder, Settled };  // settled: the test has ended or held it
+    enum class CanRun { Run, WaitForFolder, Settled };  // Settled: stopped or failed, nothing to do
     int handleTask(QSharedPointer<CloudFileBase> task);
-    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false: wait for the folder
+    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false: it waits for its folder
     CanRun mayRun(const QSharedPointer<CloudFileBase>& task, int& code);
     static bool isFinalCodeGroup1(int code);
     static bool isFinalCodeGroup2(int code);
@@ -49,7 +49,7 @@ public:
     static QString uploadRootKey(const QSharedPointer<CloudFileBase>& task);
     static bool isSmallUploadTask(const QSharedPointer<CloudFileBase>& task);
 
-    // ---- uploads: who has a turn, and batches ----
+    // ---- uploads: files from the line, and batches ----
     static bool isCreatedWithOthers(const CloudFileBase& task);
     void beginUpload(const QString& key);
     void upHandle();
@@ -64,10 +64,10 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
                              std::function<bool(QString, QString, int)> notice);
-    // The rest of it, when the run has been ended.
+    // Logs how an upload's run has ended, and tells the host.
     void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
 
-    // ---- downloads: the same ----
+    // ---- downloads: files from the line, and batches ----
     void beginDownload(const QString& key);
     void downHandle();
     void downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks);
@@ -100,14 +100,14 @@ public:
 private:
     Duty duty() override;
     void setCurrentTaskKey(const QString& key) { m_currentTaskKey.set(key); }
-    void park(const TaskRunPtr& run);                  // until the folder above it is there
-    void settleOrphans(const QVector<QString>& keys);  // parked tasks whose folder has no record any more
+    void park(const TaskRunPtr& run);                  // until the service has the task's folder
+    void settleOrphans(const QVector<QString>& keys);  // parked tasks of a folder that nobody makes
 
     const int m_threadType;
     QAtomicInt m_paused{1};
-    bool m_hasNoResult = false;  // upload() has let go of its task: the result comes later, or it was deleted
-    bool m_isClassic = false;    // upload() went by the classic API
+    bool m_hasNoResult = false;  // the host is told no result: it comes later, or the task was deleted
+    bool m_isClassic = false;    // upload() has used the classic API
     Guarded<QString> m_currentTaskKey;
 };
 
-CLOUD_API bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);  // it comes in one piece
+CLOUD_API bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);  // it needs no slices

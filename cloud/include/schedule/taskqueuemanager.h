@@ -1,12 +1,14 @@
 #pragma once
-// Where tasks wait, who works on them, and what the loops share.
+// The waiting tasks of the disk, the threads that transfer them, and what the worker loops share.
 //
-// Files wait in two lines, which have threads of their own (base/async/turns.h): a loop of each direction keeps its line
-// open. Folders and scans wait on queues, at which their loops look.
-// A key only says that there may be work: whoever takes one asks for the task's run. Whoever takes a key
-// out uses it, puts it back, or has found that the task isn't ready. The clear and pause flags are the task
-// book's gates. Any thread may call any member; each group of members has a lock of its own, under which nothing
-// is called. The object lives as long as the process.
+// Files wait in two lines, one for uploads and one for downloads. A line has its own threads (base/async/turns.h),
+// which work while a loop keeps the line open. Folders and scans wait in queues, from which loops take them.
+//
+// A key there only says that there may be work. The thread that takes it asks for the task's run. If the task is ready,
+// the thread has to work on it or put the key back, because nobody else queues it again.
+//
+// The clear and pause flags are gates of the task book (cache/taskbook.h). Any thread may call any member. The object
+// lives as long as the process.
 #include <QSet>
 #include <QSharedPointer>
 #include <QStringList>
@@ -35,14 +37,14 @@ class CLOUD_API TaskQueueManager : public Singleton<TaskQueueManager> {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
-    // Each is rung after anything that may let its loop begin, or hold it: a new key, a gate, a stop. Those of files ring
-    // only for the last two; their lines call for themselves.
+    // Each bell wakes the loops of one kind when they may have to begin or stop: after a new key, a gate or a stop. The
+    // bells for files don't ring for new keys, because the lines start their threads by themselves.
     struct Bells {
         Bell uploads, downloads, otherTasks, scans, repairs;
     };
     Bells bells;
 
-    // ---- files: a key that waits already isn't taken twice ----
+    // ---- files: a key is in its line only once ----
     Turns& line(Direction direction) { return direction == Direction::Up ? m_uploads : m_downloads; }
     void pushUploadTask(const QString& key) { pushUploadTasks({key}); }
     void pushUploadTasks(const QStringList& keys);
@@ -53,14 +55,15 @@ public:
     void pushDownloadTasks(const QStringList& keys);
     QString takeDownloadTask() { return m_downloads.take(); }
     bool isDownloadQueueEmpty() const { return m_downloads.size() == 0; }
-    FilePtr waiting(const QString& key) const;         // the task, if it still waits
-    static void logFailed(const CloudFileBase& task);  // a key that came twice or late
-    // A small file with those behind it that are like it, for one request. What has been asked for so goes on by itself,
-    // before those that wait.
+    FilePtr waiting(const QString& key) const;         // null if the task doesn't wait
+    static void logFailed(const CloudFileBase& task);  // for a key that came twice or late
+    // takeAlong() returns the first file and up to most - 1 similar small files from the line, so that one request to
+    // the service is enough for all. Then goOnApart() puts them back in front of the line, to be transferred one by
+    // one.
     QVector<FilePtr> takeAlong(Direction direction, const FilePtr& first, int most,
                                bool (*isMeant)(const CloudFileBase&));
     void goOnApart(Direction direction, const QVector<FilePtr>& tasks);
-    bool goesApart(const QString& key);  // once
+    bool goesApart(const QString& key);  // true once after goOnApart()
 
     // ---- queues of folders ----
     void pushNonUpDownTask(const QString& key);
@@ -81,20 +84,21 @@ public:
     void removeScanTasksByIds(const QVector<int>& ids);
     void removeUp(const QStringList& keys);
     void removeDown(const QStringList& keys);
-    bool isUploading(const QString& key) const;
-    bool isDownloading(const QString& key) const;
+    bool isUploading(const QString& key) const;    // in the line, in work or parked
+    bool isDownloading(const QString& key) const;  // only in the line: false for a running download
 
     // ---- everything at once ----
-    bool clearUploadPools();    // with the line
-    bool clearDownloadPools();  // the same
-    void clearFolderQueues();   // the queues of other tasks and of scans
-    // Nothing is handed to a worker before its turn, so there is nothing to take back.
+    bool clearUploadPools();    // empties the line of uploads
+    bool clearDownloadPools();  // empties the line of downloads
+    void clearFolderQueues();   // the queues of folders and scans
+    // These cancel nothing: a worker gets a file only when it begins with it.
     int cancelAllUpWaitingTasks() { return 0; }
     int cancelAllDownWaitingTasks() { return 0; }
     bool hasOtherUploadActivity(const QString& key) const;
     bool hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
-    bool stopAllPools();  // for the end of the process; false: a worker still runs
-    // Until nobody works: the end of a task is followed by its rows and news. False when time ran out.
+    bool stopAllPools();  // for the end of the process or the façade; false: a worker still runs
+    // Waits until no worker is busy. After a task's end a worker still writes rows and tells the host. The limit counts
+    // for each pool. False: time is up.
     bool awaitPools(std::chrono::milliseconds limit);
 
     // ---- flags ----
@@ -105,33 +109,33 @@ public:
     void setClearDown(bool on);
     bool isClearDown() const;
 
-    // ---- batches that are being stopped, by their seqNo ----
+    // ---- batches that are being stopped, by batch number (seqNo) ----
     void addStopUploadKey(const QString& seqNo);
     QStringList stopUploadKeys() const { return m_stopUploadKeys.get(); }
     void clearStopUploadKeys() { m_stopUploadKeys->clear(); }
 
-    // ---- folders whose record is missing ----
+    // ---- upload folders without a task, for which files wait ----
     void addBlockRepairRequest(const BlockData& request);
     QVector<BlockData> blockRepairRequests() const { return m_blockFolders.get(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
-    QVector<BlockData> takeBlockRepairRequests() { return m_blockFolders.take(); }  // both in one
+    QVector<BlockData> takeBlockRepairRequests() { return m_blockFolders.take(); }
     bool hasBlockRepairRequests() const { return !m_blockFolders->isEmpty(); }
 
-    // ---- scans; the task book has the last word ----
+    // ---- scans; the task book decides whether one may begin ----
     void addScanTask(const QString& key);
     bool tryBeginScan(const QString& key);
     void finishScan(const QString& key);
     void removeScanTasks(const QStringList& keys) { m_scanQueue.remove(keys); }
 
-    // ---- tasks that wait for the folder above them, as the task book has them ----
+    // ---- parked uploads: they wait for their folder ----
     void enqueueWaitDir(const QString& key);
     QStringList waitDirChildren(const QString& parentKey) const;
     void releaseWaitDir(const QString& key);
     void releaseWaitDirs(const QStringList& keys);
     bool isWaitingForDir(const QString& key) const;
 
-    // ---- counts: fast means small files, normal large ones. What has been handed to a worker runs; all else waits in the
-    // line, and nothing in the pools ----
+    // ---- counts; fast: small files, else large ones ----
+    // The numbers of waiting files are 0: they wait in the lines, not in the pools.
     int uploadPoolSize(bool fast) const { return of(fast, m_uploads.places()); }
     int downloadPoolSize(bool fast) const { return of(fast, m_downloads.places()); }
     int uploadPoolWaiting(bool) const { return 0; }
@@ -145,7 +149,7 @@ public:
     int runningDownloads() const { return m_downloads.atWork().all(); }
     int totalActiveDownloads() const { return runningDownloads() + waitingDownloads(); }
     int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, MostLargeDownloads); }
-    static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // large enough to count
+    static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // it counts as a large file
     int downloadPoolLimitedRunning(bool fast) const { return fast ? 0 : limitedRunningDownloads(); }
     int downloadPoolLimitedWaiting(bool fast) const { return fast ? 0 : limitedWaitingDownloads(); }
     int limitedRunningDownloads() const { return downloadPoolRunning(false); }
@@ -156,33 +160,34 @@ public:
     void setUploadPoolLimit(bool fast, int n);
     void setDownloadPoolLimit(bool fast, int n);
     QString describeUploadPool(bool fast, int maxItems) const;
-    QString firstUploadPoolTaskKey() const;  // of those at work: the folder, or a file that was asked for by itself
-    QString oldestQueuedUploadRoot() const;  // the same of those that wait
+    // These return the key of a top folder, or of a single file: the first one in work, or the oldest one that waits.
+    QString firstUploadPoolTaskKey() const;
+    QString oldestQueuedUploadRoot() const;
 
     // ---- jobs ----
     void scheduleGenericTask(std::function<void()> job, const QString& source);
     void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
 
-    // ---- one that was prepared by the caller; it goes next ----
+    // ---- a file that the caller has prepared: it is transferred next ----
     bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 
     // ---- completion reports ----
     void scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
                                          CloudNetUploadPDSResponse& response, const QMap<QString, QString>& params);
-    // Those of the classic API need no report. Their file is in its folder a moment after the last byte; then they end,
-    // together with others.
+    // Ends an upload by the classic API, which needs no report. The run ends a few milliseconds later, together with
+    // others.
     void scheduleUploadEnd(const TaskRunPtr& run);
     void preBatchUploadComplete(std::vector<UploadCompletePtr>& entries);
     void scheduleBatchUploadComplete(UploadCompleteBatch batch) { m_batchCompletePool.enqueue(batch); }
     void handleBatchUploadComplete(UploadCompleteBatch batch);
 
-    // ---- downloads that only lack the disk's word ----
+    // ---- small downloads whose bytes have all arrived ----
     void scheduleDownloadEnd(const ArrivalPtr& arrival);
 
-    void queueReady(const TaskQueues::Ready& ready);  // of tasks that the book has made ready
+    void queueReady(const TaskQueues::Ready& ready);  // keys of tasks that the book has made ready
 
-    // Lets the task cache and the admission of downloads reach the queues, when the library loads.
+    // Connects this manager to the ports TaskQueues and DownloadQueues when the library loads.
     static void installPorts();
 
 protected:
@@ -195,13 +200,16 @@ private:
     static Turns::Kind kindOf(const QString& key);
 
     void installRunners();
-    void placeWaiting(const ArrivalPtr& first);  // and those behind it
+    void placeWaiting(const ArrivalPtr& first);  // places it with all others that wait
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
-    void endPlaced(Arrivals all);  // with those that wait
-    void returnArrivals();  // once the pools have stopped: others than the disk's may still come down without them
+    void endPlaced(Arrivals all);  // ends their tasks, with all others that wait for that
+    // After the pools have stopped, nobody places arrivals any more. So this has their tasks wait again. The mounted
+    // drive and the classic tree may still add some.
+    void returnArrivals();
+    // Visits each pool before the pools that it gives work to. False: one of the visits has returned false.
     template <class Visit>
-    bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
+    bool visitPools(Visit visit);
 
     Turns m_uploads, m_downloads;
     Guarded<QSet<QString>> m_apart;

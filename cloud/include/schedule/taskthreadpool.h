@@ -1,9 +1,8 @@
 #pragma once
-// A pool whose waiting and running items can be looked at and taken back.
+// A thread pool that can list its waiting and running items, and give back waiting ones.
 //
-// An item waits until a worker starts it, then runs until the runner returns. One that is removed while it
-// waits is never run. Items are compared as pointers are. Predicates run under the pool's lock and may only read
-// records.
+// Items are pointers, and one function works on all of them (setRunner()). Predicates are called with the pool's lock
+// held, so they may only read records.
 #include <algorithm>
 #include <deque>
 #include <functional>
@@ -24,7 +23,7 @@ public:
     TaskThreadPool(int minThreads, int maxThreads, int idleWaitMs, const char* name)
         : m_pool(unsigned(minThreads), unsigned(maxThreads), idleWaitMs, name) {}
 
-    void setRunner(std::function<void(T)> runner) { m_runner = std::move(runner); }  // before the first item
+    void setRunner(std::function<void(T)> runner) { m_runner = std::move(runner); }  // call it before enqueue()
 
     void enqueue(T item) {
         {
@@ -46,7 +45,8 @@ public:
         return found;
     }
 
-    // First what waited and will never run, then what runs and was asked to stop, if it can be.
+    // Removes waiting items, and cancels running ones if they are an ICancellableTask. Returns first the waiting, then
+    // the running items.
     Items removeIf(const Predicate& wanted) {
         Lock lock(m_mutex);
         Items removed = takeWaiting(wanted);
@@ -55,7 +55,7 @@ public:
         return removed;
     }
     Items cancelAll() { return removeIf(anyItem); }
-    // For those who put back what may still run.
+    // Removes and returns waiting items. Running ones aren't cancelled.
     Items takeWaiting(const Predicate& wanted = anyItem) {
         Lock lock(m_mutex);
         const auto taken = std::stable_partition(m_waiting.begin(), m_waiting.end(), std::not_fn(wanted));
@@ -67,9 +67,9 @@ public:
     int maxThreads() const { return int(m_pool.maxThreads()); }
     void setMaxThreads(int count) { m_pool.setMaxThreads(count); }
     void stop() { m_pool.stop(); }
-    bool isStopped() const { return m_pool.isStopped(); }                      // nobody runs what waits
+    bool isStopped() const { return m_pool.isStopped(); }                      // waiting items won't run any more
     bool stop(std::chrono::milliseconds limit) { return m_pool.stop(limit); }  // false: an item still runs
-    bool waitForIdle(std::chrono::milliseconds limit) { return m_pool.waitForIdle(limit); }  // the same
+    bool waitForIdle(std::chrono::milliseconds limit) { return m_pool.waitForIdle(limit); }  // false: time is up
 
 private:
     using Lock = std::lock_guard<std::recursive_mutex>;
@@ -83,12 +83,12 @@ private:
 
     void runNext() {
         std::unique_lock<std::recursive_mutex> lock(m_mutex);
-        if (m_waiting.empty()) return;  // it was removed
+        if (m_waiting.empty()) return;  // the item was removed
         const T item = std::move(m_waiting.front());
         m_waiting.pop_front();
         m_running.push_back(item);
         lock.unlock();
-        struct Ended {  // also when the runner throws
+        struct Ended {  // its destructor also runs if m_runner throws
             TaskThreadPool& pool;
             const T& item;
             ~Ended() {
@@ -99,9 +99,9 @@ private:
         m_runner(item);
     }
 
-    mutable std::recursive_mutex m_mutex;  // guards what waits and what runs
+    mutable std::recursive_mutex m_mutex;  // guards m_waiting and m_running
     std::deque<T> m_waiting;
-    Items m_running;  // no more than the pool has workers
+    Items m_running;  // at most one for each thread
     std::function<void(T)> m_runner = [](T) {};
-    ThreadPool m_pool;  // last: its workers end before the rest goes
+    ThreadPool m_pool;  // must be the last member: its threads use the others
 };

@@ -1,6 +1,6 @@
 #pragma once
-// The disk façade, as worker loops and disk managers call it. It stands in a later room and installs itself here;
-// until then nobody hears of anything and folders can't be scanned.
+// The port by which worker loops and disk managers reach the disk façade, which is in a later room. Without the façade
+// folders can't be scanned, and the host's pages get no news.
 #include <QSharedPointer>
 #include <QStringList>
 #include <vector>
@@ -20,22 +20,22 @@ public:
         return 1;
     }
     virtual int downloadDir(QSharedPointer<CloudFileBase>) { return 1; }
-    virtual void lookIntoMounted(const QString& /*lsid*/) {}  // a folder of the mounted drive's tasks
+    virtual void lookIntoMounted(const QString& /*lsid*/) {}  // scans a folder task of the mounted drive
 
     // News for the host's pages.
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
     virtual int h5PushTransferCount() { return 0; }
     virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
-    virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}  // the service lists it in a moment
+    virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}  // the service lists the change soon
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 
-    // The same of the mounted drive, whose tasks go by their ids; a toast, by its number.
+    // News of the mounted drive. id: of the task's row; toast: number of a short message.
     virtual int pushH5MountLoadCurrentPage(int /*id*/) { return 0; }
     virtual int pushH5MountToastCurrentPage(int /*toast*/) { return 0; }
 
     virtual QString defaultDownloadDir() { return {}; }  // as the host has set it
 
-    // What the user has fixed, 0: follow the processor's load.
+    // How many large files the user wants to transfer at the same time. 0: as the processor's load allows.
     virtual int uploadTaskLimit() const { return 0; }
     virtual int downloadTaskLimit() const { return 0; }
     virtual std::vector<TaskProcessThread*> otherTaskLoops() const { return {}; }

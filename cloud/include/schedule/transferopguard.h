@@ -1,6 +1,7 @@
 #pragma once
-// Keeps two commands of the host apart that work on the same task. (Who may transfer it is another matter: see
-// cache/taskrun.h.) Any thread.
+// Keeps two commands of the host from working on the same task at the same time. Only commands that start or pause
+// uploads by their lsids use it. It doesn't decide who may transfer a task: see cache/taskrun.h. Any thread may call
+// any member.
 #include <QString>
 #include <string>
 #include <unordered_set>
@@ -14,7 +15,7 @@ public:
     static TransferOpGuard& instance();
     bool tryEnter(const QString& key) {
         return m_keys->insert(key.toStdString()).second;
-    }  // false: another command has it
+    }  // false: another command works on this task
     void leave(const QString& key) { m_keys->erase(key.toStdString()); }
 
 private:
@@ -22,7 +23,7 @@ private:
     Guarded<std::unordered_set<std::string>> m_keys;
 };
 
-// The tasks of one command, which leaves them when it ends.
+// The tasks that one command works on. The destructor lets other commands work on them again.
 class CLOUD_API TransferOpBatchGuard {
 public:
     TransferOpBatchGuard() = default;

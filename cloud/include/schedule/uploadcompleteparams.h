@@ -1,6 +1,6 @@
 #pragma once
-// An upload whose bytes have arrived and whose end the service isn't told yet. It carries the task's run, so that
-// one that is dropped ends like any other. Never changed after it was made.
+// An upload whose bytes are all at the service, but the service still has to be told that the file is complete. The
+// object keeps the task's run, which also ends if the object is dropped. Its members never change.
 #include <QMap>
 #include <QSharedPointer>
 #include <memory>

@@ -1,7 +1,8 @@
 #pragma once
-// A loop that does one pass of work after the other until it is told to stop, and sleeps while there is nothing for it.
+// Base class of the loops that work on transfer tasks. A loop repeats its work until it is told to stop, and sleeps
+// while there is none.
 //
-// Its owner runs it in a pool and deletes it when it has ended. Flags may be set from any thread.
+// Its owner runs it in a thread pool, and deletes it after its end. Any thread may set the flags.
 #include <QObject>
 #include <QRunnable>
 #include <atomic>
@@ -15,20 +16,21 @@ class CLOUD_API WorkerLoop : public QObject, public QRunnable {
 public:
     void setStopRequested(bool stop);
     bool isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
-    bool isAtWork() const { return m_isAtWork; }  // also while it writes down what became of a task that has ended
+    // Also true while it writes how a task has ended. A loop for files is at work as long as it keeps its line open.
+    bool isAtWork() const { return m_isAtWork; }
     unsigned long threadId() const { return m_threadId.loadAcquire(); }  // 0 until it runs
     void run() final;
 
 protected:
     struct Duty {
         std::function<void()> pass;
-        Bell& bell;                          // rung by whoever brings work, or changes what mayBegin() asks
-        std::function<bool()> mayBegin;      // there is work, and nobody holds the loop
+        Bell& bell;                          // rings when mayBegin() may have a new answer
+        std::function<bool()> mayBegin;      // true: there is work, and the loop isn't paused
         std::chrono::milliseconds pause{0};  // after each pass
     };
     explicit WorkerLoop(QObject* parent);
     virtual Duty duty() = 0;
-    // Of a loop for files: its line is open as long as it may. The line has threads of its own for the work.
+    // Returns the duty of a loop for files: to keep a line open while `may` returns true.
     Duty keepOpen(Turns& line, Bell& bell, std::function<bool()> may);
 
 private:

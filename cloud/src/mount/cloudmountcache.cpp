@@ -21,7 +21,7 @@ constexpr std::chrono::seconds LongestWaitForRuns{10};
 
 const QVector<int> EndColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::taskStartTime,
                               CloudDiskDb::sid};
-// By whoever transfers a file.
+// What the transfer of a file writes into its record.
 const QVector<int> LearntColumns{CloudDiskDb::name,        CloudDiskDb::localPath,    CloudDiskDb::size,
                                  CloudDiskDb::currentSize, CloudDiskDb::taskId,       CloudDiskDb::transferUrl,
                                  CloudDiskDb::HASH,        CloudDiskDb::thumbnailUrl, CloudDiskDb::localUpdateTime,
@@ -31,7 +31,7 @@ CloudDiskDb& db() { return *CloudDiskDb::instance(); }
 
 bool isFile(const CloudFileBase& task) { return task.nodeType == NodeFile; }
 
-// What callers may change; the rest is fixed by a task's maker, or for those that transfer it.
+// Returns whether callers may change this field. The other fields are set when a task is made or transferred.
 bool isForCallers(CloudDiskDb::Field field) {
     using Db = CloudDiskDb;
     static const QSet<int> fields{Db::sid,
@@ -57,7 +57,8 @@ bool isForCallers(CloudDiskDb::Field field) {
     return fields.contains(field);
 }
 
-// Of a folder that isn't over all may have ended, too: a part of it has failed.
+// Returns whether the task is finished, stopped or has failed. A folder of which only a part has failed has no error,
+// but STAGE_PARTLY.
 bool hasEnded(const CloudFileBase& task) {
     return task::isOver(task.status) ||
            (task::state(task.status) == State::Held && (task.error || task.status2 == STAGE_PARTLY));
@@ -67,7 +68,8 @@ bool hasEnded(const CloudFileBase& task) {
 
 CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Files) {}
 CloudMountCache::~CloudMountCache() {
-    if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();  // writes that found no room know this object
+    // Writes that have failed because the disk was full are repeated here, as they use this object.
+    if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();
 }
 
 int CloudMountCache::spaceOf(const CloudFileBase&) const { return MountedPds; }
@@ -80,15 +82,15 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     for (const Direction direction : {Direction::Up, Direction::Down})
         m_book.awaitRuns(direction,
                          std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
-    m_rows.flush();  // else what has just been changed would come back as it was
+    m_rows.flush();  // write the latest changes before the rows are read again
     keepUnwritten();
     {
         QMutexLocker lock(&m_mutex);
         m_batchesUnderWay.clear();
     }
-    setAccount(accountId, accountName);  // first: whoever has the new era has the new account, too
+    setAccount(accountId, accountName);  // before clear(): whoever sees the new era must find the new account
     m_book.clear();
-    m_rows.flush();  // what a long command has changed until then
+    m_rows.flush();  // clear() has waited for long commands: write what they have changed
     load(accountId);
     m_book.open(Gate::Loading);
     return 0;
@@ -97,11 +99,14 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 void CloudMountCache::load(int accountId) {
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
-    // Folders before what lies in them: without one above it a folder that is there would be opened again. The newest may have
-    // no row yet, and -1.
+    // Folders come first: they normally have lower ids than their contents. Otherwise a finished folder would count as
+    // one at the top for a moment, and wait again because of an unfinished file in it. As uint, the id -1 of tasks
+    // without a row comes last.
     std::stable_sort(rows.begin(), rows.end(),
                      [](const FilePtr& a, const FilePtr& b) { return uint(a->id) < uint(b->id); });
-    for (const FilePtr& task : qAsConst(rows))  // so a download is left that a person has stopped in its middle
+    // Older versions left a download with STATUS_NONE if the user stopped it during its transfer. Without this, the
+    // book would let it wait again.
+    for (const FilePtr& task : qAsConst(rows))
         if (isFile(*task) && task->operType == OperDownload && task->status == STATUS_NONE)
             task->status = STATUS_DOWN_STOP;
     m_book.load(rows);
@@ -110,7 +115,7 @@ void CloudMountCache::load(int accountId) {
 }
 
 void CloudMountCache::goOn() {
-    m_book.hasLoggedIn();  // some may be about to fail for want of that
+    m_book.hasLoggedIn();  // also for runs that are about to fail because no login was valid
     const TaskBook::Keys keys = lsidsOf(m_book.tops(Direction::Up) + m_book.tops(Direction::Down));
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
@@ -151,7 +156,8 @@ QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
 }
 
 void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
-    DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
+    // Without a transaction, a kill between the writes would leave the task at the wrong place in lists.
+    DbTransaction transaction(db());
     for (CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();
         each->ending = each->run->end(each->code);
@@ -160,7 +166,8 @@ void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
         if (isFile(*task) && directionOf(*task) == Direction::Up) db().deleteSliceUploadInfo(task->getlsid());
     }
     if (transaction.commit()) return;
-    QVector<TaskRows::Due> due;  // what had found no room before was in it, too
+    // The rollback has also undone older changes that were written in this transaction. So all columns are due again.
+    QVector<TaskRows::Due> due;
     for (const CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();
         due.append({task, isFile(*task) ? EndColumns + LearntColumns : EndColumns});
@@ -181,7 +188,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
     const FilePtr task = newUpload(local, accountId());
     task->setlsid(newTaskLsid());
     task->pid = pid;
-    // A host may name the folder by its row alone. The file would wait for one that nobody knows.
+    // A host may name the folder only by the id of its row. Without the folder's lsid, the file would wait for ever.
     const FilePtr above = plsid.isEmpty() && psid.isEmpty() ? at(pid) : nullptr;
     const bool isFolderOnItsWay = above && directionOf(*above) == Direction::Up && !isFile(*above);
     task->setplsid(isFolderOnItsWay ? above->getlsid() : plsid);
@@ -218,15 +225,16 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     return task;
 }
 
-// A host that makes folders by itself also makes what is in them: nobody else looks into those. The book says so, too, but the
-// row comes first.
+// Only a folder at the top that was made with an era is scanned: a host that makes folders without one makes their
+// contents, too. The book sets scanFinished as well, but only after the row is written.
 QVector<FilePtr> CloudMountCache::addAll(const QVector<FilePtr>& tasks, Era era) {
     for (const FilePtr& task : tasks)
         if (!isFile(*task)) task->scanFinished = era.number && task->getplsid().isEmpty() ? SCAN_DUE : SCAN_COMPLETE;
     return addFlat(tasks, era);
 }
 
-// Under the database's lock: a login that comes between must not load a row that is refused here, and is about to go.
+// Holds the database's lock: the book may refuse a task, and then its row is deleted again. A login must not load the
+// row in between.
 void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     inParts(tasks, [&](const QVector<FilePtr>& part) {
         const auto step = db().hold();
@@ -238,7 +246,7 @@ int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, 
     if (!task || task->id != -1) return 1;
     if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
     if (!findExisting) {
-        const auto step = db().hold();  // as above
+        const auto step = db().hold();  // see addNodetoDB()
         return addAll({task}, era).isEmpty() ? 1 : 0;
     }
     const int id = db().addMount(task, true);
@@ -312,7 +320,7 @@ void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
 
 void CloudMountCache::deleteDB(QVector<int> ids) {
     QVector<FilePtr> tasks;
-    QVector<int> rows;  // without a task: the next login would bring them back
+    QVector<int> rows;  // rows without a task, which the next login would load
     for (const int id : ids) {
         if (const FilePtr task = at(id))
             tasks.append(task);
@@ -336,8 +344,8 @@ int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{i
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
     const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
                                            [](const FilePtr& task) { return task::isOver(task->status); });
-    // Whoever looks into their folder the next time would bring them again. No list shows what is stopped, and the login after
-    // the folder's end forgets it.
+    // While its folder may be scanned again, a file's task can't be deleted: the scan would transfer the file once
+    // more. So the task becomes stopped, which hides it from all lists. A later login deletes it.
     const auto isNeeded = [this](const FilePtr& task) { return m_book.isNeeded(task->getlsid()); };
     QVector<TaskRows::Due> hidden;
     for (const FilePtr& task : filtered(over, isNeeded)) {
@@ -367,7 +375,8 @@ QVector<QString> CloudMountCache::getDownLoadSeqNo() const {
     return m_batches;
 }
 
-// The newest download ends last, so the one that was found open stays so for long.
+// Searches from the end, because the newest download usually ends last. Remembers the download that hasn't ended: the
+// next call looks at it first.
 bool CloudMountCache::hasBatchEnded(const QString& seqNo) const {
     const auto isOpen = [&](const FilePtr& task) { return task->getseqNo() == seqNo && !hasEnded(*task); };
     {
@@ -392,10 +401,11 @@ void CloudMountCache::beginRequest(const QString& seqNo) {
 void CloudMountCache::endRequest(const QString& seqNo, bool isWhole) {
     QMutexLocker lock(&m_mutex);
     const auto batch = m_batchesUnderWay.find(seqNo);
-    if (batch == m_batchesUnderWay.end()) return;  // a login has come between
+    if (batch == m_batchesUnderWay.end()) return;  // a login has cleared all batches
     batch->requests--;
     batch->isWhole = batch->isWhole && isWhole;
-    if (!batch->requests && !m_batches.contains(seqNo)) m_batchesUnderWay.erase(batch);  // nobody wants to know
+    // Nobody has called addDownLoadSeqNo() for this batch, so the host isn't told its end.
+    if (!batch->requests && !m_batches.contains(seqNo)) m_batchesUnderWay.erase(batch);
 }
 void CloudMountCache::goOnWithBatch(const QString& seqNo) {
     QMutexLocker lock(&m_mutex);
@@ -416,7 +426,8 @@ int CloudMountCache::addRow(const CloudFileBasePtr& task) {
 }
 
 bool CloudMountCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
-    QVector<int> columns;  // the book writes some that only the disk's table has
+    // Leaves out columns that only the disk's table has.
+    QVector<int> columns;
     for (const int field : fields)
         if (!mountTasks().table().columnOf(field).isEmpty()) columns << field;
     return columns.isEmpty() || db().storeMount(task, columns);
@@ -430,14 +441,15 @@ bool CloudMountCache::removeRow(const QString& lsid) {
 bool CloudMountCache::removeRow(int id) { return db().delMount(id); }
 
 void CloudMountCache::queue(const TaskQueues::Ready& ready) {
-    const auto rowsOf = [this](const QStringList& keys) {  // without one yet it is called when it gets that
+    // A task without a row is left out: the book queues it when it has one.
+    const auto rowsOf = [this](const QStringList& keys) {
         return gathered<QList<int>>(keys, [this](const QString& key) {
             const FilePtr task = at(key);
             return task ? qMax<int>(task->id, 0) : 0;
         });
     };
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    if (!ready.scans.isEmpty()) {  // the disk's loops look into them, too
+    if (!ready.scans.isEmpty()) {  // the disk's loops scan these folders, too
         TaskQueues::Ready scans;
         scans.scans = ready.scans;
         TaskQueues::current().queue(scans);

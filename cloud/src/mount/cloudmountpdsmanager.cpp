@@ -22,7 +22,7 @@ PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase
     const QString account = store().accountOf(*task);
     const auto client = QSharedPointer<CloudMountPDSNet>::create(account);
     if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds))
-        code = client->login();  // those spaces aren't on this drive
+        code = client->login();  // groups, families and the safe box aren't on this drive
     if (code != net::Success) {
         CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
         return {};
@@ -44,7 +44,8 @@ qint64 CloudMountPDSManager::getContentHashAlgorithm(const QString& account, con
     return client ? client->getContentHashAlgorithm(userId, hashName) : qint64(net::Failed);
 }
 
-// ---- what pages ask for: of the account that they name, whoever has logged in since; without one, of the current ----
+// ---- requests of the host's pages ----
+// These functions use the account that the page names, or else the current one.
 
 qint64 CloudMountPDSManager::h5MountBatchTrash(const batchTrashData& request, QString& taskId) {
     return CloudMountPDSNet(request.account).mountBatchTrash(request, taskId);
@@ -61,7 +62,7 @@ qint64 CloudMountPDSManager::h5MountRecyclebinClear(const batchTrashData& reques
 qint64 CloudMountPDSManager::h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer) {
     return CloudMountPDSNet(request.userId).mountFileGetTask(request, answer);
 }
-// In the safe box, whose session a page may have, there is no such file.
+// Leaves out the session, which may be that of the safe box: no file of this drive is in the safe box.
 qint64 CloudMountPDSManager::h5MgtFileVer(const CloudContentReqBase& request) {
     CloudContentReqBase here = request;
     here.sessionId.clear();

@@ -1,4 +1,4 @@
-// Files on their way up and down, each with the run of its task.
+// Uploads and downloads of the mounted drive, and new folders for them.
 #include <QElapsedTimer>
 #include <QFileInfo>
 
@@ -30,9 +30,9 @@ public:
 qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     const auto file = drive().getCloudFileById(id);
     if (!file) return REFUSED(task::Failed) << " id = " << id << ", CloudFile struct was got failure.";
-    bool isOurs;  // else a worker calls, and ends it
+    bool isOurs;  // false: the caller had the run before, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
-    if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
+    if (!run && file->operType == OperDownload) return task::Failed;  // another thread has it, for example
     const bool isBegun = run && run->begin();
     const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);
     if (code != task::Ok && code != task::StopRequested)
@@ -41,7 +41,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (isOurs) drive().end(run, code);
     if (code != task::StopRequested) return code;
     if (file->operType == OperUpload && drive().isDeleted(id)) return task::UploadStopped;
-    return run && !isOurs ? code : qint64(task::Ok);  // a worker would take that for its task's end
+    return run && !isOurs ? code : qint64(task::Ok);  // a worker would take 0 for a success
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) { return upload(id, {}, &MountUpload::goAndComplete); }
@@ -72,7 +72,8 @@ QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& ru
     return codes;
 }
 
-// Of those that nobody has been asked for yet.
+// Hashes the files that the service hasn't been asked for yet, and stores the hashes in their rows. Returns what is
+// stored.
 QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<TaskRunPtr>& runs) {
     qint64 code = task::Failed;
     const CloudFileBasePtr first = runs.isEmpty() ? nullptr : runs.first()->task();

@@ -19,7 +19,8 @@ CCloudMountZone::~CCloudMountZone() { close(); }
 
 // ---- the drive ----
 
-// With this account's login, whoever has become the current one. A user without a drive is no failure: the record tells.
+// Uses this account's login, even if another account is the current one. If the user has no drive, returns a success,
+// but the record isn't valid.
 qint64 CCloudMountZone::askForDrive(const QString& account, const char* caller, AccountLogin::AccountData& user,
                                     MountDiskBaseInfo& record) {
     if (!AccountManager::instance()->getAccountInfo(account, user)) {
@@ -47,14 +48,14 @@ int CCloudMountZone::mountCloudMountDiskExe(const QString& account, const QStrin
     if (record.isValid()) return 0;
     if (const qint64 code = CloudMountPDSNet(user.userName).createMountDisk(user.userDomainId, record))
         return shortCode(code);
-    CServiceIpcManager::instance()->logonAccount(account);  // which looks for the drive then
+    CServiceIpcManager::instance()->logonAccount(account);  // the system service looks for the new drive then
     return 0;
 }
 
 // ---- the folder ----
 
 int CCloudMountZone::generateMountPath(const QString& account, QString& path) {
-    if (account.isEmpty() || safeLocalName(account) != account) return 0;  // it would be a folder elsewhere
+    if (account.isEmpty() || safeLocalName(account) != account) return 0;  // the name would lead to another folder
     const QStringList volumes = getVolumeIds();
     const bool hasOthers = volumes.size() > 1 && !isVorDunaCloudBook();
     for (const QString& volume : volumes) {
@@ -78,7 +79,7 @@ QString CCloudMountZone::getMountPath(const QString& account) {
 // ---- the process ----
 
 int CCloudMountZone::unmountCloudMountDiskExe(const QString& account, const QString& mountPath) {
-    return tell("unmoutDisk", account, mountPath);  // as the process spells it
+    return tell("unmoutDisk", account, mountPath);  // the companion expects this spelling
 }
 int CCloudMountZone::getMountStatus(const QString& account, const QString& mountPath) {
     return tell("getMountStatus", account, mountPath);

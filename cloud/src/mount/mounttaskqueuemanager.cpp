@@ -25,7 +25,7 @@ Turns::Kind kindOf(const QString& id) {
             file->openMode != 0};
 }
 
-// A logout may empty the queues and be given up: then they are called again.
+// Tells the book which tasks are queued. If a logout empties the queues and then fails, the book queues them again.
 void noteQueued(const QList<int>& ids) {
     CloudMountCache& drive = *CloudMountCache::instance();
     drive.book().noteQueued(drive.keysOf(ids.toVector()));
@@ -67,7 +67,7 @@ void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads
 void MountTaskQueueManager::pushNonUpDownTask(int id) { pushNonUpDownTasks({id}); }
 void MountTaskQueueManager::pushNonUpDownTasks(QList<int> ids) {
     noteQueued(ids);
-    m_folders.putNew(textsOf(ids));  // each start and login calls all that waits
+    m_folders.putNew(textsOf(ids));  // skips folders that an earlier start or login has queued
     bells.folders.ring();
 }
 

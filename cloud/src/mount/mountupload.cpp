@@ -8,9 +8,9 @@ SliceScheduler& MountUpload::scheduler() {
     return m_stamp.size < SmallestForMany ? m_few : m_many;
 }
 
-// What the caller of an upload hears.
+// Returns the code that the caller of an upload gets.
 static qint64 ending(qint64 code) {
-    if (code == task::ParentNotRepaired) return task::ParentMissing;  // as the service has said
+    if (code == task::ParentNotRepaired) return task::ParentMissing;  // the service's own answer
     return code == task::RapidUpload ? qint64(task::Ok) : code;
 }
 
@@ -24,19 +24,21 @@ qint64 MountUpload::goAndComplete() {
     qint64 code = go();
     if (code == task::Ok && !isAtService()) {
         code = complete();
-        // It may have half of what somebody was writing. One that has gone meanwhile has no other copy.
+        // The service may have got a half-written state of the file, so this isn't a success. But if the local file is
+        // gone, nothing better can be sent.
         if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;
     }
     return ending(code);
 }
 
-// A lost answer is no reason to send anything again: the service knows which upload is meant.
+// Tells the service that the file is complete. Repeating this request does no harm, because it names the upload.
 qint64 MountUpload::complete() {
     if (isStopped()) return task::StopRequested;
     const qint64 code = ask([this] { return m_client->uploadComplete(response(), m_space); });
     if (code == task::Ok && !response().m_strThumbnailUrl.isEmpty())
         keepFacts(store(), m_file, {{CloudDiskDb::thumbnailUrl, response().m_strThumbnailUrl}});
-    if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}});  // it begins anew
+    // After an error of the service, the next attempt begins a new upload.
+    if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}});
     return code != task::Ok && isStopped() ? qint64(task::StopRequested) : code;
 }
 
@@ -45,7 +47,7 @@ qint64 MountUpload::makeFolderAnew() {
     return task::ParentNotRepaired;
 }
 
-// As it was noted, and without an upload.
+// Returns whether beginUploads() has stored the file's hash, and the service hasn't been asked for an upload yet.
 bool MountUpload::isAnnounced() const {
     return !m_announced.contentHash.isEmpty() && m_announced.contentHash == m_file->getHASH() &&
            m_file->getsid().isEmpty() && m_file->gettaskId().isEmpty();
@@ -56,7 +58,7 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
     request.announceFunc = [this, announce = request.announceFunc](const AnnouncedUpload& upload) {
         const bool isNoted =
             isAnnounced() && upload.contentHash == m_announced.contentHash && upload.source == m_announced.source;
-        m_announced = {};  // from now on somebody may have been asked for it
+        m_announced = {};  // from now on the service may have got a request
         return isNoted || announce(upload);
     };
     return request;
@@ -65,15 +67,16 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
 qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
-    if (!m_file->getHASH().isEmpty()) {  // it isn't the first request
-        // Of a begun one that was written the contents have been compared before; whether another was only touched, maybe not.
+    if (!m_file->getHASH().isEmpty()) {  // the service may have been asked before
+        // If an upload had begun and the file has another size or date since, the contents aren't compared here. In
+        // most cases UploadRun::attempt() has done that already.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;
         const qint64 code = isSame ? findCopy(request.folderID) : qint64(task::Ok);
         if (code != task::Ok || response().m_bExist) return code;
     }
-    // What was begun is given up, and the next request a first one.
+    // Gives up the upload that had begun: the next request creates a new one.
     if (isBegun) keepFacts(store(), m_file, {{CloudDiskDb::sid, QString()}, {CloudDiskDb::taskId, QString()}});
     return task::Ok;
 }

@@ -1,6 +1,6 @@
 #pragma once
-// An upload to the mounted drive. Asked twice, this service makes two files, the second under another name: it never
-// says that one is there already. So whoever asks again looks in the folder for what came of the first time.
+// An upload to the mounted drive. If the service is asked twice to create a file there, it creates two, the second
+// under another name. So before a request is repeated, the upload searches the folder for the first file.
 #include "cache/taskcodes.h"
 #include "disk/pdsupload.h"
 #include "net/pds/uploadtasks.h"
@@ -11,10 +11,10 @@ public:
                 const QSharedPointer<CloudNetPDSBase>& net, const AnnouncedUpload& announced)
         : PdsUpload(run, file, net, {}), m_announced(announced) {}
 
-    // With all that belongs to it; nothing is left to be reported.
+    // Sends the file and tells the service that it is complete.
     qint64 goAndComplete();
-    // The same up to the first byte: then the task has an address that nobody has used, and goAndComplete() of another one
-    // goes on from there.
+    // Prepares the upload up to the first byte. Then the task has an address for the bytes, and goAndComplete() of
+    // another object goes on from there.
     qint64 begin();
 
 private:
@@ -23,10 +23,10 @@ private:
     qint64 findFormer(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;
-    bool repeatsCreation() const override { return false; }  // it has to look for the first file before
+    bool repeatsCreation() const override { return false; }  // the next attempt searches first
 
     qint64 complete();
 
     SliceScheduler m_few{1}, m_many{3};
-    AnnouncedUpload m_announced;  // noted already, although nobody has asked for it yet
+    AnnouncedUpload m_announced;  // what is stored for the first request; empty as soon as that is sent
 };

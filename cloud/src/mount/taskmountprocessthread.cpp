@@ -41,7 +41,7 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
     }
 }
 
-// An id may come twice, or when its task has been paused, stopped or removed: then there is no run for it.
+// Returns the task's run. Null: the upload is parked until its folder exists, or the id has come twice or late.
 TaskRunPtr TaskMountProcessThread::takeReady(int id) {
     const FilePtr task = drive().at(id);
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
@@ -56,10 +56,10 @@ void TaskMountProcessThread::work(int id) {
 
 void TaskMountProcessThread::park(const TaskRunPtr& run) {
     run->park();
-    queues().bells.repairs.ring();  // its folder may have no task
+    queues().bells.repairs.ring();  // the repair loop checks whether the folder has a task
 }
 
-// Somebody has deleted the folder at the service, and it is being made anew.
+// If the upload has failed because its folder was deleted at the service, parks it until the folder is made again.
 bool TaskMountProcessThread::waitsForNewFolder(const TaskRunPtr& run, qint64 code) {
     const CloudFileBase& task = *run->task();
     if (code == task::Ok || run->isRevoked() || !task.getpsid().isEmpty() || task.getplsid().isEmpty()) return false;
@@ -79,7 +79,7 @@ bool TaskMountProcessThread::canRunTask(QSharedPointer<CloudFileBase> task) {
     return task && drive().book().wayOf(task->getlsid(), code) != TaskBook::Way::Waits;
 }
 
-// The service speaks of one thing by several numbers; the disk's transfers know them all.
+// The service has several codes for each of these errors.
 bool TaskMountProcessThread::isDirLevelLimitError(int code) { return task::isTooDeep(code); }
 bool TaskMountProcessThread::isSensitiveContentError(int code) { return task::isForbiddenName(code); }
 bool TaskMountProcessThread::isInvalidNameError(int code) { return task::isInvalidName(code); }

@@ -25,13 +25,13 @@ enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 TransferFacade& facade() { return TransferFacade::current(); }
 Turns& uploads() { return MountTaskQueueManager::instance()->uploads; }
 
-// Why a file can't go up; 0: it can.
+// Returns why the file can't be uploaded, or 0.
 qint64 codeBefore(const CloudFileBase& file) {
     qint64 code;
     return drive().book().wayOf(file.getlsid(), code) == TaskBook::Way::Closed ? code : qint64(task::Ok);
 }
 
-// This drive names the folder, and the file in it.
+// On this drive the host's notice names the file's folder instead of its path.
 void tellOfLargeUpload(const CloudFile& file, qint64 code) {
     const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
     tellOfLargeFile(file, folder, file.getname(), file.size, code);
@@ -39,10 +39,11 @@ void tellOfLargeUpload(const CloudFile& file, qint64 code) {
 
 bool isUpTo(qint64 size, int id) {
     const auto file = drive().getCloudFileById(id);
-    return file && file->size <= size && fileStamp(file->getlocalPath()).size <= size;  // it may have grown
+    // The local file may have grown since its task was made.
+    return file && file->size <= size && fileStamp(file->getlocalPath()).size <= size;
 }
 
-// Also that a pause holds: until then the page shows that the file is on its way.
+// Returns whether the host has to be told new counts. Released: the file was paused, for example.
 bool isNews(const QVector<Ending>& endings) {
     return endings.contains(Ending::Finished) || endings.contains(Ending::Released);
 }
@@ -75,7 +76,8 @@ void TaskMountProcessThread::upHandle() {
     if (const int id = uploads().takeNow().toInt()) work(id);
 }
 
-// With the tiny ones behind it: their notes are written together, their bytes go at the same time, and they end together.
+// Uploads a file. If it is tiny, tiny files behind it in the line go with it: their rows are written together, and
+// their bytes are sent at the same time.
 void TaskMountProcessThread::workTogether(int id) {
     const QVector<TaskRunPtr> runs = takeTogether(id);
     if (runs.isEmpty()) return;
@@ -86,13 +88,14 @@ void TaskMountProcessThread::workTogether(int id) {
     endSent();
     if (left) dispatchTask(left->task());
     for (const TaskRunPtr& run : runs)
-        if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // it threw
+        if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // an exception has left this run open
 }
 
-// Gives one that hasn't gone and takes its time. Other workers take the rest of those, so that none waits for another.
+// Sends tiny files at the same time. Returns one that couldn't be sent like this, or null: the caller uploads it alone.
+// Further ones go back to the line for other workers, so that none waits for another.
 TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
-    constexpr int AtATime = 4;              // of each worker: more connections than that wouldn't be kept
-    constexpr qint64 LongestSilence = 100;  // in ms, until the end of one that has gone up is told
+    constexpr int AtATime = 4;              // for each worker; more connections wouldn't be kept open
+    constexpr qint64 LongestSilence = 100;  // in ms; then the sent files are ended and the host is told
     const auto files = mapped<QVector<QuickFile>>(runs, [](const TaskRunPtr& run) {
         const auto file = run->task().staticCast<CloudFile>();
         return QuickFile{file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }};
@@ -104,7 +107,7 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
     quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
         const TaskRunPtr& run = runs[index];
         if (isTaken || run->isRevoked()) {
-            dispatchTask(run->task());  // finds its bytes sent, or that somebody has stopped it
+            dispatchTask(run->task());  // sees that the bytes are sent, or that the run is revoked
         } else if (!left) {
             left = run;
         } else {
@@ -117,9 +120,9 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
     return left;
 }
 
-// Those behind a tiny file, as long as they are tiny, too.
+// Takes the run of this file and, if it is tiny, those of the tiny files right behind it in the line.
 QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
-    constexpr int MostTogether = 8, Workers = 10;  // who all want some
+    constexpr int MostTogether = 8, Workers = 10;  // Workers: threads that share the line's files
     const int share = isUpTo(largestSentAhead, id) ? std::min(MostTogether, uploads().size() / Workers) : 1;
     QStringList behind = uploads().takeSmall(share - 1);
     const auto leaveRest = qScopeGuard([&behind] { uploads().put(behind, Turns::Front); });
@@ -132,7 +135,8 @@ QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
     }
 }
 
-// Gives those whose bytes may go now. The others have ended, or are left to other workers.
+// Prepares the uploads at the service. Returns the runs of files whose bytes can be sent now. The other uploads have
+// ended, or are back in the line for other workers.
 QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& runs) {
     QVector<TaskRunPtr> able, begun;
     for (const TaskRunPtr& run : runs) codeBefore(*run->task()) ? dispatchTask(run->task()) : able.append(run);
@@ -167,7 +171,8 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
     const int id = file->id;
     if (code == task::UploadStopped) {
         run->end(code);
-        // After a logout that came between, nobody here knows whether its row is needed: without it the file would go up.
+        // After a logout the book doesn't know whether the row is still needed, so it stays: without it, the next scan
+        // could upload the file again.
         if (!drive().book().isNeeded(file->getlsid()) && drive().at(id)) drive().deleteDB(id);
         return task::Ok;
     }
@@ -208,7 +213,7 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const qint64 code = downloadToPlace(drive(), *file, [&file] {
         return CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
     });
-    if (code == task::Ok && !run->isMine()) return task::Ok;  // handed over to those who see it through to the disk
+    if (code == task::Ok && !run->isMine()) return task::Ok;  // another thread places the file and ends the run
     const Ending ending = drive().end(run, code);
     tellMountedDownloads({run}, {ending}, code);
     return ending == Ending::Failed ? int(code) : int(task::Ok);

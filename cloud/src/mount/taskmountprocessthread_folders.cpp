@@ -35,7 +35,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    if (!run || !run->begin()) return int(code);  // without one the task tells whether it is there
+    // The folder was made before, or another thread has its run, for example. The record tells whether it exists.
+    if (!run || !run->begin()) return int(code);
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
         code = isDamaged(path) ? task::FileUnreadable : isIllegible(path) ? task::NameInvalid : task::LocalFileMissing;
@@ -54,14 +55,15 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     return isKnown ? int(code) : int(task::Ok);
 }
 
-// ---- folders that hold up their files ----
+// ---- uploads that wait for a folder without a task ----
 
 void TaskMountProcessThread::blockRepairHandle() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        if (isStopRequested() || queues().isUploadStopped()) return;  // an open gate calls the files again
+        // The other requests are dropped. While files wait for these folders, the code below makes new requests.
+        if (isStopRequested() || queues().isUploadStopped()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    constexpr int MostLooks = 120;  // one a second: a host may make the folder's task after those of its files
+    constexpr int MostLooks = 120;  // one look a second: a host may add a folder's task after its files
     QHash<QString, int> looks;
     for (const TaskBook::Keys& orphans : drive().book().lookAfterParked()) {
         const FilePtr first = drive().at(orphans.first());
@@ -75,8 +77,8 @@ void TaskMountProcessThread::blockRepairHandle() {
     m_looksForFolders = looks;
 }
 
-// Starts the nearest folder above that has a task, and makes tasks for those below it. Without one nobody knows where
-// the folder belongs at the service: nothing is made, and what waits for it has failed.
+// Makes the missing tasks for this folder and those above it, up to the nearest folder that has a task, and starts
+// them. If there is no such folder, nobody knows where the files belong at the service, and the waiting uploads fail.
 void TaskMountProcessThread::generateFolderTask(QString path, QString seqNo, QString lsid) {
     const int account = drive().accountId();
     QStringList missing;

@@ -12,7 +12,8 @@ namespace {
 constexpr int TickMs = 1000;
 constexpr size_t OtherTaskLoops = 10;
 
-// One worker more for each share of the processor that is idle; a single one under heavy load.
+// Returns how many workers may run: one, and one more for each `share` percent of the processor that is idle. Above
+// heavyLoad it's only one.
 int workersFor(int load, int share, int most, int heavyLoad) {
     return load > heavyLoad ? 1 : std::clamp((100 - load) / share + 1, 1, most);
 }
@@ -45,7 +46,7 @@ ConsumerManager::~ConsumerManager() {
 
 void ConsumerManager::timerEvent(QTimerEvent* event) {
     if (event->timerId() != m_timerId) return QObject::timerEvent(event);
-    const int load = processorLoad();  // once for all rules: it is that of the time since it was asked last
+    const int load = processorLoad();  // asked once for all rules: it is the load since the last call
     applyUploadRule(load);
     applyDownloadRule(load);
     applyOtherTaskRule(load);
@@ -73,7 +74,7 @@ void ConsumerManager::applyDownloadRule(int load) {
 
 void ConsumerManager::applyOtherTaskRule(int load) {
     const std::vector<TaskProcessThread*> loops = TransferFacade::current().otherTaskLoops();
-    if (loops.size() != OtherTaskLoops) return;  // they are being started
+    if (loops.size() != OtherTaskLoops) return;  // the loops are still being started
     const int fixed = TransferFacade::current().uploadTaskLimit();
     release(loops, 1 + (fixed ? fixed : workersFor(load, 10, 10, 90)));
 }

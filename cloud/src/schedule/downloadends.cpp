@@ -23,7 +23,7 @@ void afterSuccess(CloudFile& file) {
 }
 
 void afterFailure(CloudFile& file, qint64 code) {
-    file.openMode = 0;  // by the time it has come down, nobody waits for it any more
+    file.openMode = 0;  // after a later success it isn't opened: the user no longer waits for it
     CLOUD_LOG(level::critical) << " name = " << file.getname() << ", sid = " << file.getsid()
                                << ", file was downloaded failure. err = " << code
                                << ", ThreadID = " << quint64(quintptr(QThread::currentThreadId()));
@@ -44,6 +44,6 @@ void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& en
         if (endings[i] == Ending::Finished || endings[i] == Ending::Failed) tellEndOfDownload(file, code);
     }
     if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
-    // Also that a pause holds: until then the page shows that the file is on its way.
+    // Pages need this after a pause, too: the task was still pausing, and only now it is paused.
     TransferFacade::current().h5PushTransferCount();
 }

@@ -15,10 +15,11 @@
 
 static constexpr int MostTries = 3;
 
-// Nobody knows it when a host has made the task, or that of a folder above is gone.
+// Returns the folder that the user has chosen for this download. Empty if nobody knows it, because a host has made the
+// task, or because the task of a folder above is gone.
 static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
     if (const QString chosen = task.getdownRootDir(); !chosen.isEmpty()) return chosen;
-    constexpr int MostLevels = 2000;  // a damaged row may name a folder from below it
+    constexpr int MostLevels = 2000;  // ends the loop if a damaged row names a folder from below as its parent
     QString path = task.getlocalPath(), above = task.getplsid();
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     if (file && above.isEmpty() && file->getlocalStamp().isEmpty()) return {};
@@ -82,10 +83,12 @@ qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
 }
 
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
-    // What a person has written since is open already. This comes beside it, unless it's the same.
+    // A negative openMode means that the user has edited an older copy, and that this copy was opened already. Now the
+    // new file is opened as well, unless there was a file with the same content.
     if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
     store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);
     same::noteStamp(*file, place.stamp);
     same::noteFolder(*file);
-    store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});  // its end comes now
+    // The task ends right after this call, and its end is written together with these fields.
+    store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});
 }

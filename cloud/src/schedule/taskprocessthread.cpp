@@ -5,9 +5,9 @@
 
 using std::chrono::milliseconds;
 
-constexpr milliseconds PauseBetweenRepairs{1000};  // parked files are looked at as often
+constexpr milliseconds PauseBetweenRepairs{1000};  // parked uploads are also checked once a second
 
-// What a type of loop does, what tells it of work, whether there is any, and how long it rests after a pass.
+// Returns what a loop of this type does, and when.
 WorkerLoop::Duty TaskProcessThread::duty() {
     TaskQueueManager::Bells& bells = queues().bells;
     const auto work = [this](void (TaskProcessThread::*pass)(), Bell& bell, auto hasWork) {
@@ -29,7 +29,7 @@ WorkerLoop::Duty TaskProcessThread::duty() {
                             [this] { return !m_paused && !queues().isClearDown(); });
         case Scans:
             return work(&TaskProcessThread::scanHandle, bells.scans, [] { return !queues().isScanQueueEmpty(); });
-        case FolderRepairs:  // nobody pauses them
+        case FolderRepairs:  // setPaused() has no effect on this type
             return {[this] { runBlockRepairPass(); }, bells.repairs,
                     [] { return queues().hasBlockRepairRequests() || cache().book().hasParked(); },
                     PauseBetweenRepairs};

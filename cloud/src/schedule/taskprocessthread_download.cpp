@@ -22,20 +22,20 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
                                      << "type is error. not file and not folder.";
     const QString lsid = file->getlsid();
     const TaskRunPtr run = TaskRun::take(lsid);
-    if (!run) return task::StopRequested;  // paused, stopped, or in other hands
+    if (!run) return task::StopRequested;  // paused, stopped, or another thread has the run
 
     CLOUD_LOG(level::info) << "start |id=" << file->id << "|lsid=" << lsid << "|name" << file->getname()
                            << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;
     const qint64 code = downloadToPlace(cache(), *file, [&] {
         return managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
     });
-    if (code == task::Ok && !run->isMine()) {  // handed over to those who see it through to the disk
+    if (code == task::Ok && !run->isMine()) {  // another thread places the file and ends the run
         m_hasNoResult = true;
         return task::Ok;
     }
     CLOUD_LOG(level::info) << "finish |id=" << file->id << "lsid=" << lsid << "|name" << file->getname()
                            << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
-    const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
+    const int result = code == int(code) ? int(code) : int(task::Failed);  // cut to an int, a code could become 0
 
     const QVector<Ending> endings = cache().endDownloads({run}, code);
     m_hasNoResult = goesOn(endings.first(), code);
@@ -55,7 +55,7 @@ int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
         return int(code);
     }
     cache().book().folderExists(lsid, task->getsid());
-    if (run->end(task::Ok) == Ending::Finished)  // else somebody has stopped it, and what remains of it is his
+    if (run->end(task::Ok) == Ending::Finished)  // false if it was stopped meanwhile, for example
         cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     return task::Ok;
 }

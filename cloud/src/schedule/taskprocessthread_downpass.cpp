@@ -19,20 +19,21 @@ static void recordAll(const Files& tasks, const char* stage) {
     for (const FilePtr& task : tasks) task->recordTimestamp(stage);
 }
 
-// Only these two spaces have a request for many. Large files have their addresses right before they begin.
+// Returns whether one request can get the addresses of this file and others. Only these two spaces have such a request.
+// Large files ask right before they begin, or their address could expire while they wait.
 static bool isAskedForWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) &&
            file->size <= limits::LargestFreeFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
-// On a thread of the line. Of small files many come down while one asks.
+// Begins a waiting download. If the file is small, one request gets its address and those of small files behind it.
 void TaskProcessThread::beginDownload(const QString& key) {
     constexpr int MostInABatch = 100;
     const Patience patience = untilTransfersEnd();
     const FilePtr task = queues().waiting(key);
-    // A start may call what was asked for or found just now. Without a row nobody would know its partial file after a
-    // kill, so it is called again when it has one.
+    // A task without a row isn't begun: after a kill, nobody would know its partial file. It is queued again when it
+    // has a row.
     if (!task || task->id == -1) return;
     if (!queues().goesApart(key) && isAskedForWithOthers(*task)) {
         const Files together = queues().takeAlong(Direction::Down, task, MostInABatch, isAskedForWithOthers);
@@ -43,7 +44,7 @@ void TaskProcessThread::beginDownload(const QString& key) {
     if (const auto room = waitDownloadCapacity(task, isUseless)) excDownHandle(task);
 }
 
-// The same on this thread, one after the other.
+// Begins all waiting downloads one by one on this thread.
 void TaskProcessThread::downHandle() {
     CLOUD_LOG(level::info) << "downHandle begin";
     for (QString key; !isStopRequested() && !(key = queues().line(Direction::Down).takeNow()).isEmpty();)
@@ -51,7 +52,7 @@ void TaskProcessThread::downHandle() {
 }
 
 void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) try {
-    QMap<int, Files> groups;  // by space; only these two have a request for many
+    QMap<int, Files> groups;  // by space, if it has a request for several files
     Files single;
     for (const FilePtr& task : qAsConst(tasks)) {
         const int space = task->businessType;
@@ -72,7 +73,7 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
     }
     recordAll(single, "scheduleDownTask");
     queues().goOnApart(Direction::Down, single);
-} catch (...) {  // the line doesn't have them
+} catch (...) {  // the files aren't in the line any more
     queues().goOnApart(Direction::Down, tasks);
     throw;
 }
@@ -80,7 +81,7 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
 void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                         QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                         QVector<QSharedPointer<CloudFileBase>>& failed) {
-    // Whoever got no address, or isn't mentioned in the answer, asks for one of its own.
+    // Files without an address go on, too: each asks for its own.
     Files inOrder = result == 0 ? failed + succeeded : Files();
     if (inOrder.size() != group.size())
         for (const FilePtr& task : qAsConst(group))
@@ -92,9 +93,9 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     if (!task) return;
     const QString key = task->getlsid();
     const TaskRunPtr run = TaskRun::take(key);
-    if (!run) return queues().logFailed(*task);  // paused, stopped, done, or in other hands
+    if (!run) return queues().logFailed(*task);  // paused, stopped, finished, or another thread has the run
     DownloadingTaskCache::instance()->add(key);
     const auto leave = qScopeGuard([&key] { DownloadingTaskCache::instance()->remove(key); });
-    handleTask(run->task());  // after a login in between it has another record
+    handleTask(run->task());  // not `task`: a login may have exchanged the record
     if (run->isMine()) run->giveBack();
 }

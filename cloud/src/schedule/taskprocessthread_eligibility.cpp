@@ -12,8 +12,8 @@ QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();
 }
 
-// A folder that was made but whose id is lost: its row may still have it. Rows of other accounts, spaces or places
-// name other folders.
+// If the record of a folder at the service has lost the folder's id, takes it from a row with the same local path. Rows
+// of other accounts, spaces or parents belong to other folders.
 void recoverServerId(const FilePtr& folder) {
     const auto isSame = [&folder](const QSharedPointer<CloudFolder>& row) {
         return row && row->id != -1 && !row->getsid().isEmpty() && row->operType == OperUpload &&
@@ -52,7 +52,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
         return isUpload ? (isFolder ? createCloudDirThenUpload(task) : upload(task))
                         : (isFolder ? createLocalDir(task) : download(task));
     }));
-    if (code != task::Ok && run && run->isMine()) run->end(code);  // it threw
+    if (code != task::Ok && run && run->isMine()) run->end(code);  // after an exception, for example
     if (stage) {
         task->recordTimestamp(QString(stage) + "<AF>");
         CLOUD_LOG(level::info) << task->stageTimeToString();
@@ -84,7 +84,8 @@ TaskProcessThread::CanRun TaskProcessThread::mayRun(const QSharedPointer<CloudFi
         case TaskBook::Way::Closed: break;
     }
     code = int(reason);
-    if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->end(reason);  // else somebody else has decided
+    // Without a run the task doesn't fail here: it was paused or stopped, for example.
+    if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->end(reason);
     return CanRun::Settled;
 }
 

@@ -42,8 +42,8 @@ int TaskProcessThread::createCloudDirThenUpload(QSharedPointer<CloudFileBase> ta
     const QString lsid = task->getlsid();
     const bool wasThere = !task->getsid().isEmpty();
     const int code = createCloudDir(task);
-    if (code == task::StopRequested) return code;                  // somebody else decides about what lies below
-    if (code == 0 && wasThere) cache().book().folderExists(lsid);  // calls it; a new one has done so
+    if (code == task::StopRequested) return code;                  // paused, stopped or parked, for example
+    if (code == 0 && wasThere) cache().book().folderExists(lsid);  // queues its contents, as if it had just been made
     if (code != 0)
         CLOUD_LOG(level::info) << "createCloudDir " << describe(*task) << "|businessType=" << task->businessType;
     return code;
@@ -72,11 +72,11 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
                                << "|psid=" << task->getpsid() << "|err=" << code;
     }
     const bool lostItsFolder = !isKnown && code != task::Ok && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
-    if (lostItsFolder && !run->isRevoked()) {  // that is made anew, and calls this one
+    if (lostItsFolder && !run->isRevoked()) {  // the folder above is made again, which queues this one
         run->park();
         return task::StopRequested;
     }
-    const Ending ending = run->end(code);  // a failure takes everything unfinished below along
+    const Ending ending = run->end(code);  // if it fails, the unfinished tasks below it fail, too
     if (ending == Ending::Finished) {
         cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
         TransferFacade::current().pushH5LoadCurrentPage(lsid);

@@ -13,7 +13,7 @@ static QString describe(const CloudFileBase& task) {
 }
 
 void TaskProcessThread::nonUpDownHandle() {
-    const QString key = queues().takeNonUpDownTaskNow();  // another loop may have been faster
+    const QString key = queues().takeNonUpDownTaskNow();  // empty if another loop was faster
     if (key.isEmpty()) return;
     const FilePtr task = cache().at(key);
     if (!task) {
@@ -21,7 +21,7 @@ void TaskProcessThread::nonUpDownHandle() {
         return;
     }
     const TaskRunPtr run = TaskRun::take(key);
-    if (!run) return;  // paused, stopped, done, or in other hands
+    if (!run) return;  // paused, stopped, finished, or another thread has the run
     const bool isUpload = directionOf(*task) == Direction::Up;
     isUpload ? UploadingTaskCache::instance()->add(key) : DownloadingTaskCache::instance()->add(key);
     setCurrentTaskKey(key);
@@ -34,5 +34,5 @@ void TaskProcessThread::nonUpDownHandle() {
         isUpload ? UploadingTaskCache::instance()->remove(key) : DownloadingTaskCache::instance()->remove(key);
     });
     if (run->begin()) handleTask(task);
-    run->giveBack();  // no effect when it has ended
+    run->giveBack();  // no effect if the run has ended
 }

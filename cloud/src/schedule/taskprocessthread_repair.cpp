@@ -9,8 +9,9 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Folders of an upload that hold up their files because their record is missing, or the id that they have at
-// the service. Each is looked for from the root of its upload down, and made where it can't be found.
+// Repairs upload folders for which files wait, although nobody makes them: the folder's task is missing, or it has
+// ended without the folder's id. Beginning at the top folder, each level is searched for, and made if it can't be
+// found.
 
 namespace {
 
@@ -18,8 +19,8 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 
 constexpr int PauseAfterCreationMs = 1000;
 
-// Separators are "/", single except for the two that begin a network path. On this system a name may hold a "\" or end
-// in a space.
+// Returns the path with single "/" as separators, except for the two that begin a network path. A path of this system
+// may have "\" in a name or spaces at its end, so these stay.
 QString normalizeLocalPath(QString path) {
     if (!path.startsWith('/')) path = path.trimmed().replace('\\', '/');
     const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
@@ -55,13 +56,13 @@ FolderPtr findUploadRoot(const BlockData& block) {
     return deepest;
 }
 
-// Rows of other accounts, spaces, directions and places name other folders.
+// Returns whether the row belongs to an upload folder directly in `above`.
 bool isOfPlace(const CloudFolder& row, const CloudFolder& above, const CloudFolder& root) {
     return row.id != -1 && row.nodeType == NodeFolder && row.operType == OperUpload &&
            row.accountId == root.accountId && row.businessType == root.businessType && row.getpsid() == above.getsid();
 }
 
-// The record of a level: the upload's own, or one that only its row remembers.
+// Returns the task of the folder with this path, or null. If only a row knows the task, adds it to the book.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
     const auto known = cache().book().byPath(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
@@ -85,10 +86,11 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
     return row;
 }
 
-// An earlier upload may have made the folder, and its tasks be done and cleared away. Asked for anew, it would get a number.
+// If an earlier upload has made this folder, takes its id from that upload's deleted task. Otherwise a second folder
+// would be made, with a number in its name.
 bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
     const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
-    // Files of families and groups go by the path, and would wait for it.
+    // Uploads to families and groups need the folder's path at the service, too. Without it they would wait for ever.
     const bool hasPath = !row->getserverFilePath().isEmpty() || !isSharedSpace(root->businessType);
     if (row->getsid().isEmpty() || !hasPath || !isOfPlace(*row, *above, *root)) return false;
     level->setsid(row->getsid());
@@ -97,7 +99,7 @@ bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPt
     return true;
 }
 
-// Why the folder of a parked task, whose record is gone, will never be made; 0: it can be.
+// Returns why the missing folder of a parked task can't be made, or 0 if it can.
 qint64 lossOf(const CloudFileBase& task) {
     const QString folder = TaskProcessThread::parentLocalPath(task.getlocalPath());
     if (!QFileInfo(folder).isDir()) return task::LocalFileMissing;
@@ -106,7 +108,7 @@ qint64 lossOf(const CloudFileBase& task) {
 
 }  // namespace
 
-// One request is for all of them: they are in the same folder.
+// Has the missing folder of these parked tasks repaired, or fails them if that is impossible. All are in this folder.
 void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
     const FilePtr first = cache().at(keys.first());
     const qint64 code = first ? lossOf(*first) : qint64(task::Ok);
@@ -118,14 +120,16 @@ void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
 void TaskProcessThread::runBlockRepairPass() {
     for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        if (isStopRequested() || queues().isClearUp()) return;  // an open gate calls the files, and they ask again
+        // The other requests are dropped. While files wait for these folders, later passes find them again.
+        if (isStopRequested() || queues().isClearUp()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
 }
 
 void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid) {
     blockLocalPath = normalizeLocalPath(blockLocalPath);
-    const Era era = cache().book().era(Direction::Up);  // a logout ends it: the next account gets none of these folders
+    // A logout ends this era, so the next account gets none of these folders.
+    const Era era = cache().book().era(Direction::Up);
     const FolderPtr root = findUploadRoot({blockLocalPath, seqNo, parentLsid});
     if (!root) {
         CLOUD_LOG(level::critical) << "skip invalid block folder path, no upload root| blockLocalPath="
@@ -136,7 +140,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
     if (root->getsid().isEmpty()) {
         CLOUD_LOG(level::critical) << "skip block folder path, root sid empty| rootLsid=" << root->getlsid()
                                    << "| rootPath=" << rootPath << "| blockLocalPath=" << blockLocalPath;
-        return;  // the root's own creation calls what lies below it
+        return;  // when the top folder is made, its contents are queued
     }
     QString path = rootPath;
     FolderPtr above = root;
@@ -145,7 +149,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         path += '/' + name;
         FolderPtr level = findLevel(path, above, root, era);
         if (!level) {
-            // The files of the block name their folder by a key already.
+            // The waiting files name their folder by this key already.
             const bool isBlock = path == blockLocalPath && !parentLsid.isEmpty();
             const QString parentPath = above->getserverFilePath().isEmpty()
                                            ? above->getserverParentPath() + '/' + above->getsid()
@@ -156,7 +160,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
                                              root->getbusinessRootSid(), root->getlsid(), era)
                         .dynamicCast<CloudFolder>();
             if (level && recallFolder(level, above, root))
-                createCloudDirThenUpload(level);  // ends its task, and calls what lies below
+                createCloudDirThenUpload(level);  // finds the id, ends the task and queues the contents
         }
         if (!level) {
             CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path
@@ -165,7 +169,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         }
         if (level->getsid().isEmpty()) {
             const int code = createCloudDirThenUpload(level);
-            if (code != 0) return;  // held, failed, or another loop makes it and wakes what waits
+            if (code != 0) return;  // paused, failed, or another loop is making the folder
             NetClient::pause(PauseAfterCreationMs);
         }
         above = level;

@@ -35,7 +35,7 @@ bool isComplete(qint64 code, bool isUpload) {
     return code == task::Ok || (code == task::NothingToDownload && !isUpload);
 }
 
-// What was found is stored before it counts as complete.
+// Scans the folder and stores what was found. If that can't be stored, the scan has failed.
 qint64 expandAndStore(const QSharedPointer<CloudFolder>& folder, bool isUpload) {
     const qint64 code = expand(folder, isUpload);
     if (!isComplete(code, isUpload)) return code;
@@ -47,19 +47,20 @@ qint64 expandAndStore(const QSharedPointer<CloudFolder>& folder, bool isUpload) 
 }  // namespace
 
 void TaskProcessThread::scanHandle() {
-    const QString key = TaskQueueManager::instance()->takeScanTaskNow();  // another loop may have been faster
+    const QString key = TaskQueueManager::instance()->takeScanTaskNow();  // empty if another loop was faster
     if (key.isEmpty()) return;
     const auto folder = cache().getCloudFolderByLsid(key);
     if (!folder) return cache().at(key) ? void() : TransferFacade::current().lookIntoMounted(key);
     setCurrentTaskKey(key);
     const bool isUpload = directionOf(*folder) == Direction::Up;
     const TaskScanPtr scan = cache().book().beginScan(key);
-    if (!scan) return;  // paused, stopped or done in the meantime, or in other hands: its end asks for another scan
-    // Nothing may throw from here to its end, for which others wait.
+    if (!scan) return;  // paused, stopped, or another loop is scanning it, for example
+    // No exception may leave this function before endScan(), because other threads wait for the scan's end.
     qint64 code = task::codeOf([&] { return expandAndStore(folder, isUpload); });
     const bool isWhole = isComplete(code, isUpload);
-    if (!isWhole && scan->isRevoked()) code = task::ScanBrokenOff;  // no failure, whatever it met on its way out
-    // One step holds the folder and all below it. A start that comes now finds it so, and isn't undone by anything.
+    if (!isWhole && scan->isRevoked()) code = task::ScanBrokenOff;  // it was broken off, and hasn't failed
+    // If the scan has failed, endScan() also changes the unfinished tasks below the folder. A change after endScan()
+    // could undo a new start by the user.
     cache().book().endScan(scan, isWhole ? 0 : code);
     if (!isUpload && code != task::NothingToDownload) cache().updateDownloadStatus(folder);
     folder->recordTimestamp(QString(isUpload ? "uploadCreateDirEx" : "downloadDir") + (code == 0 ? "<af1>" : "<af2>"));

@@ -22,7 +22,7 @@ using Params = DiskManager::Params;
 
 enum class Api { Pds, Classic, None };
 
-// Which API a shared space's files go by, and what an upload there needs.
+// Returns the API for uploads to this shared space, and what such an upload needs to know about the space.
 Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
     const int space = task->businessType;
     task->recordTimestamp("queryCloudDetail<bf>");
@@ -36,7 +36,7 @@ Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
     return platform >= 1 && platform <= 3 ? Api::Pds : Api::Classic;
 }
 
-// A space that isn't known, told by its kind.
+// If the space is unknown, returns the code for an unknown group or family.
 qint64 namedBySpace(qint64 code, int space) {
     if (code == task::UnknownSpace && space == GroupSpace) return task::GroupUnknown;
     return code == task::UnknownSpace && space == FamilySpace ? qint64(task::FamilyUnknown) : code;
@@ -62,7 +62,7 @@ qint64 transfer(const FilePtr& task, bool& isClassic) {
     return namedBySpace(code, space);
 }
 
-// Whether something is known already that makes a transfer useless; 0: it may begin.
+// Returns why this upload would fail in any case, or 0 if it may begin.
 qint64 codeBeforeTransfer(const FilePtr& task) {
     if (CFileUploadPreHandler().preProcessUploadFile(task->getlocalPath(), task->getlsid()) != 0)
         return task::PreparationFailed;
@@ -75,7 +75,7 @@ qint64 codeBeforeTransfer(const FilePtr& task) {
     const AccountManager& accounts = *AccountManager::instance();
     const qint64 limit = qint64(accounts.getUserUploadSizeLimit()) * 1024 * 1024;
     const int vipLevel = accounts.getUserVipLevel();
-    // Somebody else may have logged in, whose tasks are still to come.
+    // Right after a login, this may still be a task of the former user. The new user's limit doesn't count for it.
     if (limit > 0 && task->size > limit && accounts.checkAccountNotChanged(cache().accountName())) {
         UploadLimitFailTaskCache::instance()->add(task->getlsid());
         return task::overSizeCode(vipLevel);
@@ -98,28 +98,29 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         afterUploadComplete(task, code, false, {});
         return int(code);
     };
-    // The service had the content before this process ended. Whoever has saved the file since wants that there, too.
+    // STAGE_RAPID: an earlier run has found out that the service has this content. So nothing has to be sent, unless
+    // the file has changed since.
     if (task->status2 == STAGE_RAPID && !UploadEnds::hasChanged(*task)) return finish(0);
     if (const qint64 code = codeBeforeTransfer(task)) return finish(code);
 
     CLOUD_LOG(level::info) << "start |id=" << task->id << "|lsid=" << lsid << "|name" << task->getname()
                            << "|businessType=" << task->businessType << "|notifyFlag=" << task->notifyFlag;
-    const Patience patience([&run] { return run->isRevoked(); });  // also for what is asked before the upload itself
+    const Patience patience([&run] { return run->isRevoked(); });  // also for requests before the upload itself
     qint64 code = transfer(task, m_isClassic);
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;
-    if (code == 0 && !run->isMine()) {  // handed over to its report, which ends it
+    if (code == 0 && !run->isMine()) {  // another thread ends the run
         m_hasNoResult = true;
         return 0;
     }
     const bool lostItsFolder =
         code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
-    if (lostItsFolder && !run->isRevoked()) {  // the loop for folders makes a new one, or fails both
+    if (lostItsFolder && !run->isRevoked()) {  // the folder is made again, or fails together with this file
         m_hasNoResult = true;
         park(run);
         return 0;
     }
-    if (code == result::FileChanged && !m_isClassic) {  // the classic API would put a second file beside it
+    if (code == result::FileChanged && !m_isClassic) {  // the classic API would create a second file
         UploadEnds().sendAgain(run);
         m_hasNoResult = true;
         return 0;

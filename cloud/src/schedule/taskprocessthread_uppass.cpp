@@ -16,7 +16,7 @@
 
 using Files = QVector<FilePtr>;
 
-// Only these two spaces have a request that creates many files.
+// Returns whether one request can create this file and others. Only these two spaces have such a request.
 bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && !file->getname().trimmed().isEmpty() &&
@@ -24,7 +24,7 @@ bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 
-// On a thread of the line. Small files are created at the service together with those behind them.
+// Begins a waiting upload. A small file is created at the service together with small files behind it.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
     const Patience patience = untilTransfersEnd();
@@ -37,12 +37,13 @@ void TaskProcessThread::beginUpload(const QString& key) {
     }
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
-    // Few places are for those who create files, or addresses would grow old. Nobody keeps one to send a single file.
+    // Only a few threads may create files together. Otherwise too many files would get an address, and some addresses
+    // would expire before their file is sent. A single file goes back to the line, to be sent without such a place.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }
 
-// The same on this thread, one after the other.
+// Begins all waiting uploads one by one on this thread.
 void TaskProcessThread::upHandle() {
     const auto mustStop = [this] { return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll(); };
     for (QString key; !mustStop() && !(key = queues().line(Direction::Up).takeNow()).isEmpty();) beginUpload(key);
@@ -54,14 +55,14 @@ void TaskProcessThread::park(const TaskRunPtr& run) {
                                  << " |plsid=" << task.getplsid();
     UploadingTaskCache::instance()->remove(task.getlsid());
     run->park();
-    queues().bells.repairs.ring();  // its folder may have no task
+    queues().bells.repairs.ring();  // the repair loop checks whether the folder has a task
 }
 
 void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     if (!task) return;
     const QString lsid = task->getlsid();
     const TaskRunPtr run = TaskRun::take(lsid);
-    if (!run) return queues().logFailed(*task);  // paused, stopped, done, or in other hands
+    if (!run) return queues().logFailed(*task);  // paused, stopped, finished, or another thread has the run
     UploadingTaskCache::instance()->add(lsid);
     int code = 0;
     const CanRun can = mayRun(task, code);
@@ -96,12 +97,12 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
-} catch (...) {  // what had a run has failed, and the line doesn't have the others
+} catch (...) {  // files that had a run have failed, and the others aren't in the line any more
     queues().goOnApart(Direction::Up, tasks);
     throw;
 }
 
-// What is sent faster than another thread wakes for it.
+// Sends tiny files on this thread, which is faster than waking other threads for them.
 void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
     constexpr int AtATime = 5;
     QVector<QuickFile> files;
@@ -111,14 +112,15 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
     }
     quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
         const FilePtr task = runs[index]->task();
-        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // with the same run
+        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // it uses the same run
         runs[index]->giveBack();
         queues().goOnApart(Direction::Up, {task});
     });
 }
 
-// The thread has the run of every file in the group. Files that the service had already are done; all others
-// go on by themselves, those without an address to ask for one.
+// This thread has the run of every file in the group. Files whose content the service had already are finished. This
+// thread also sends tiny files that have got an address. All others go on one by one, and ask for an address if they
+// have none.
 void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {
@@ -142,7 +144,8 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSh
         others.append(task);
     }
     queues().goOnApart(Direction::Up, others);
-    UploadEnds ends;  // the host hears of them at last: it may wait for the others
+    // The destructor tells the host last, because a hook of the host may wait for the other files.
+    UploadEnds ends;
     if (!there.isEmpty()) ends.endSent(there);
     sendAhead(tiny);
 }

@@ -21,8 +21,8 @@ TaskQueueManager::TaskQueueManager()
       m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
                   [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
-    // Hosts that call the disk managers themselves have no façade that ends the pools. Where there is one, its loops end
-    // first: they register earlier than a step that comes into being only now.
+    // Ends the pools even if a host uses the disk managers without a façade. If there is a façade, its loops must end
+    // first. Steps run in the order of their registration, so AwaitWork is registered only when the end has begun.
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         const auto hasEnded = [] { return instance()->stopAllPools(); };
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {
@@ -84,7 +84,7 @@ void TaskQueueManager::removeUp(const QStringList& keys) {
     m_uploads.remove(keys);
     releaseWaitDirs(keys);
     const QSet<QString> wanted(keys.begin(), keys.end());
-    for (const QString& key : UploadingTaskCache::instance()->get())  // far fewer than may be asked for
+    for (const QString& key : UploadingTaskCache::instance()->get())  // this list is much shorter than `keys` may be
         if (wanted.contains(key)) UploadingTaskCache::instance()->remove(key);
 }
 void TaskQueueManager::removeDown(const QStringList& keys) { m_downloads.remove(keys); }
@@ -153,11 +153,11 @@ void TaskQueueManager::addBlockRepairRequest(const BlockData& request) {
 // ---- scans ----
 
 void TaskQueueManager::addScanTask(const QString& key) {
-    if (!key.isEmpty()) book().askScan(key);  // which puts it on the queue
+    if (!key.isEmpty()) book().askScan(key);  // askScan() also queues the key
 }
 bool TaskQueueManager::tryBeginScan(const QString& key) {
     if (book().beginScan(key)) return true;
-    if (book().scanOf(key)) book().askScan(key);  // once more, when that has ended
+    if (book().scanOf(key)) book().askScan(key);  // another scan follows the one under way
     return false;
 }
 void TaskQueueManager::finishScan(const QString& key) {
@@ -168,7 +168,7 @@ void TaskQueueManager::finishScan(const QString& key) {
 
 void TaskQueueManager::enqueueWaitDir(const QString& key) {
     book().park(key);
-    bells.repairs.ring();  // its folder may have no task
+    bells.repairs.ring();  // the repair loop checks whether the folder has a task
 }
 QStringList TaskQueueManager::waitDirChildren(const QString& parentKey) const {
     return book().parkedBelow(parentKey).toList();
@@ -201,7 +201,7 @@ void TaskQueueManager::scheduleGenericNonUpDownTask(std::function<void()> job, c
              std::move(job), source);
 }
 
-// ---- what earlier rooms ask ----
+// ---- the ports of earlier rooms ----
 
 namespace {
 

@@ -11,19 +11,20 @@
 #include "transfer/taskresult.h"
 #include "transfer/transferresult.h"
 
-// Downloads whose bytes have arrived wait here for the disk, together: it takes many small files nearly as fast as one.
-// Those that have got their names then wait for their ends, together once more: one step and one transaction for all
-// that came while the last one was written.
+// Small downloads whose bytes have all arrived wait here. Many of them get their final names together, because the disk
+// takes hardly longer for many small files than for one. Then their tasks end together, too, in one step of the book
+// and one transaction.
 
 namespace {
 
-constexpr int MostWaiting = 100;  // many hold their content; in hand, each has its file open
-constexpr int MostOfHelper = 25;  // so that all workers together don't use up the open files of a slow disk
+constexpr int MostWaiting = 100;  // many keep their content in memory, and need an open file while they are placed
+constexpr int MostOfHelper = 25;  // placed by one worker, so that all together don't open too many files
 constexpr int MostTries = 3;
 
 QStringRef folderOf(const Arrival& arrival) { return arrival.finalPath.leftRef(arrival.finalPath.lastIndexOf('/')); }
 
-// It had come whole, and there is no file for it: a worker knows whom to wait for, or what is wrong.
+// The bytes couldn't be written to the final file. Queues the task again: its next run waits until it can write the
+// file, or finds out what is wrong.
 void beginAgain(Arrival& arrival) {
     arrival.run->adopt();
     arrival.file.reset();
@@ -43,10 +44,10 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
             keepPlace(arrival->run->store(), file, arrival->place);
         else if (code != TransferResult::MoveFailed)
             arrival->run->store().modify(file->getlsid(), CloudDiskDb::currentSize, 0, true, false);
-        arrival->file.reset();  // whoever starts the task again needs the partial file
+        arrival->file.reset();  // closes the partial file: the task's next run may need it
     }
     const QVector<Ending> endings = arrivals.front()->run->store().endDownloads(runsOf(arrivals), code);
-    // Elsewhere, since the ends of others need this thread.
+    // Another thread tells the host: a hook may take long, and other downloads need this thread.
     const auto tell = [arrivals, endings, code] {
         const QVector<TaskRunPtr> runs = runsOf(arrivals);
         arrivals.front()->tell(runs, endings, code);
@@ -76,8 +77,8 @@ void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
         if (m_arrivalPool.isStopped()) returnArrivals();
         return;
     }
-    // The worker helps with some of the same folder. One by one all workers would wait there for each other, and those of
-    // another disk may have to wait for that.
+    // Too many files are waiting, so this worker places some of them together with its own. It takes only files of the
+    // same folder: files on another disk would have to wait for this one.
     int open = 0;
     const auto isShared = [&](const ArrivalPtr& other) {
         const bool is = open < MostOfHelper && folderOf(*other) == folderOf(*arrival);
@@ -100,7 +101,7 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     const auto stopped = std::stable_partition(arrivals.begin(), arrivals.end(), std::not_fn(isStopped));
     for (auto arrival = stopped; arrival != arrivals.end(); ++arrival) {
         (*arrival)->file->discard();
-        (*arrival)->run->giveBack();  // whoever stopped it may be waiting for that
+        (*arrival)->run->giveBack();  // the command that stopped it may be waiting for that
     }
     arrivals.erase(stopped, arrivals.end());
     for (int tries = 1; !arrivals.empty(); ++tries) {
@@ -109,7 +110,7 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     }
 }
 
-// Gives those whose names may be free in a moment.
+// Places the files. Returns those whose names are blocked, but may be free in a moment.
 Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) {
     QVector<CheckedFile> files;
     for (const ArrivalPtr& arrival : arrivals) files.append({arrival->file.get(), arrival->finalPath});

@@ -15,13 +15,13 @@ bool TaskQueueManager::visitPools(Visit visit) {
     return visit(m_genericNonUpDownPool) && isWell;
 }
 
-// Called once, when both clear flags are set. Nothing that is queued from now on will run.
+// After this call, nothing that is queued will run. A second call only waits again for the workers.
 bool TaskQueueManager::stopAllPools() {
     for (BlockingTaskQueue* queue : {&m_nonUpDownQueue, &m_scanQueue}) queue->stop();
     transfersEnd().begin();
     const bool haveEnded = visitPools([](auto& pool) { return pool.stop(timeForTransfersEnd()); });
     returnArrivals();
-    endPlaced({});  // else the next start would fetch once more what is there
+    endPlaced({});  // otherwise these files would be downloaded again after a restart
     return haveEnded;
 }
 

@@ -1,4 +1,4 @@
-// Files: who waits for a turn, and what was prepared for many of them together.
+// The two lines of waiting files, and files that one request prepares together.
 #include <QScopeGuard>
 
 #include "base/log.h"
@@ -8,7 +8,7 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// A folder without a row is the newest.
+// Tells the waiting line where to put this key. A top folder without a row counts as the newest one.
 Turns::Kind TaskQueueManager::kindOf(const QString& key) {
     const FilePtr task = cache().at(key);
     const auto file = task.dynamicCast<CloudFile>();
@@ -32,7 +32,7 @@ void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
 QSharedPointer<CloudFileBase> TaskQueueManager::waiting(const QString& key) const {
     const FilePtr task = cache().at(key);
     if (!task || task::state(task->status) == task::State::Waiting) return task;
-    if (!task::isOver(task->status)) logFailed(*task);  // a stop may have met a hundred thousand
+    if (!task::isOver(task->status)) logFailed(*task);  // a stop may leave 100,000 keys: no lines for them
     return {};
 }
 void TaskQueueManager::logFailed(const CloudFileBase& task) {
@@ -77,6 +77,6 @@ bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool) 
 void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool) {
     if (!task)
         CLOUD_LOG(level::critical) << "skip null download schedule";
-    else if (!isClearDown())  // an open gate calls it again
+    else if (!isClearDown())  // when the gate opens, the book queues it again
         goOnApart(Direction::Down, {task});
 }

@@ -17,8 +17,9 @@
 #include "schedule/taskqueuemanager.h"
 #include "uploadends.h"
 
-// An upload's bytes are at the service; now the service is told that the file is complete. One thread collects, so
-// that many small files need few requests; what a request for many refuses is reported by itself.
+// After the last byte of an upload by the PDS API, the service has to be told that the file is complete. One thread
+// collects these reports, so that many small files need few requests. If a common report fails for a file, it is
+// reported alone.
 
 namespace {
 
@@ -32,7 +33,7 @@ void record(const Entries& entries, const char* stage) {
     for (const UploadCompletePtr& entry : entries) entry->task->recordTimestamp(stage);
 }
 
-// False for one that was paused, stopped or cleared: it is let go, and what the command wanted remains.
+// Returns false, and ends the run, if the task was paused or stopped, for example.
 bool isWanted(const UploadCompletePtr& entry) {
     entry->run->adopt();
     if (!entry->run->isRevoked()) return true;
@@ -42,7 +43,8 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
-// The service may complete it although nobody hears of that: after a kill it is reported again, not made anew beside it.
+// Writes the row first, because the service's answer may get lost: after a kill, the file is reported again, and no
+// second one is created.
 qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
     if (!isWanted(entry)) return task::StopRequested;
     const Patience patience([&entry] { return entry->run->isRevoked(); }, Patience::Harmless, tries);
@@ -53,15 +55,15 @@ qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
         return PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     });
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    if (code == task::FileChanged)  // at the service, where it was to be replaced
+    if (code == task::FileChanged)  // somebody has changed the file at the service that this one was to replace
         ends.sendAgain(entry->run);
     else
         code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
     return code;
 }
 
-// Their bytes are all there, so they have several tries. When those haven't helped one of them, the others have a single one: it
-// is no hiccup, and what comes after them waits for this thread.
+// Each file gets several tries, because all of its bytes are there. If they haven't helped one file, the trouble seems
+// to last. Then the others get only one try, because later reports wait for this thread.
 void reportEach(const Entries& entries, UploadEnds& ends) {
     int tries = Patience::Tries;
     for (const UploadCompletePtr& entry : entries) {
@@ -70,7 +72,8 @@ void reportEach(const Entries& entries, UploadEnds& ends) {
     }
 }
 
-// It has had a try among others, and those who wait for this pool don't wait for more of them.
+// Reports a file alone, after a common report has failed for it. Another thread does it, with a single try, so that the
+// next reports needn't wait.
 void reportLater(const UploadCompletePtr& entry, const char* source) {
     entry->run->handOver();
     TaskQueueManager::instance()->scheduleGenericTask(
@@ -87,10 +90,12 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     const auto report = [&tasks] { return PdsDiskManager::current().batchUploadComplete(tasks); };
     qint64 code = task::codeOf(report);
     if (code != 0) {
-        // The service may have heard, and complete them yet. After a kill they are reported again, not made anew beside it.
+        // The service may complete the files all the same. So the rows are written: after a kill, the files are
+        // reported again, and no second ones are created.
         CloudDiskCache::instance()->rows().nowNoted(tasks);
         const bool goesOn = ProcessEnd::sleep(PauseBeforeRetry);
-        // Whoever logs in takes all away, and it is his login that the request would carry.
+        // When another user logs in, all runs are revoked. The report mustn't be repeated then, because it would use
+        // the new user's login.
         const bool areAllWanted =
             std::none_of(entries.begin(), entries.end(), [](const auto& entry) { return entry->run->isRevoked(); });
         if (goesOn && areAllWanted) code = task::codeOf(report);
@@ -102,14 +107,15 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
             complete.append(entry->run);
             continue;
         }
-        // Only its own report can fail it. Else one that is paused before that would be held with an error.
+        // Only the file's own report decides whether it fails. With the error of the common report, a file that is
+        // paused now would look failed.
         CloudDiskCache::instance()->book().setError(entry->task->getlsid(), 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
     if (!complete.isEmpty()) ends.endSent(complete);
 }
 
-// Sent by the classic API, which wants no report.
+// The runs of files that were sent by the classic API, which needs no report.
 Guarded<QVector<TaskRunPtr>>& sentUploads() { return lasting<sentUploads>(); }
 
 void endSentUploads() {
@@ -117,7 +123,8 @@ void endSentUploads() {
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
     const auto hasStayed = [](const TaskRunPtr& run) {
         const auto file = run->task().dynamicCast<CloudFile>();
-        // Its run has just compared the content, and reading all of it again would hold up the others.
+        // A file that still has its size and date counts as unchanged. Its run has just compared the content, and
+        // reading all of it again would hold up the others.
         return !UploadEnds::hasChanged(*run->task()) || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
     };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
@@ -174,7 +181,7 @@ void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
         CLOUD_LOG(level::critical) << "skip null upload complete task batch";
         return;
     }
-    QMap<int, Entries> together;  // these spaces have a request for many
+    QMap<int, Entries> together;  // by space, if it has a request for several files
     Entries single;
     UploadEnds ends;
     for (const UploadCompletePtr& entry : *batch) {

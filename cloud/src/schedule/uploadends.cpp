@@ -16,7 +16,7 @@
 
 namespace {
 
-// How often in a row a change of its local file has spoilt an upload.
+// Counts for each task (by lsid) how often in a row its file has changed while it was sent.
 Guarded<QHash<QString, int>>& spoiltUploads() { return lasting<spoiltUploads>(); }
 void forgetSpoilt(const QVector<TaskRunPtr>& runs) {
     const auto times = spoiltUploads().hold();
@@ -41,7 +41,8 @@ void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
     forgetSpoilt(runs);
-    if (code == 0) forgetParts(runs);  // after their ends are stored: a kill in between would have them sent once more
+    // This comes after the ends are stored. Otherwise, after a kill in between, the files would be sent again.
+    if (code == 0) forgetParts(runs);
     for (int i = 0; i < runs.size(); i++) m_ended.append({runs[i]->task(), code, endings[i]});
 }
 
@@ -70,8 +71,8 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
 }
 
 UploadEnds::~UploadEnds() {
-    QStringList folders;                      // whose listings have changed
-    QHash<QString, CloudFileBasePtr> ofRoot;  // one of each: its folder's state is looked at once for all
+    QStringList folders;                      // those whose listings have changed
+    QHash<QString, CloudFileBasePtr> ofRoot;  // one task for each top folder, whose state is updated only once
     for (const Ended& ended : qAsConst(m_ended)) {
         CloudFileBase& task = *ended.task;
         if (const QString psid = task.getpsid(); !psid.isEmpty() && !folders.contains(psid)) folders.append(psid);

@@ -1,23 +1,24 @@
 #pragma once
-// The end of uploads that were handled together: their rows are written together. The host hears of them when all have
-// ended, at the end of this object's life: it may take its time, and wait for the others meanwhile.
+// Ends uploads that were handled together, and writes their rows together. Only the destructor tells the host, because
+// a hook of the host may take long, or wait for one of the other uploads.
 
 #include "cache/taskrun.h"
 
 class UploadEnds {
 public:
-    // isListedLater: the service's lists show the files in a moment, and pages look only then.
+    // isListedLater: the service's lists show the files a moment later, so pages are told later, too.
     explicit UploadEnds(bool isListedLater = false) : m_isListedLater(isListedLater) {}
     ~UploadEnds();
     Q_DISABLE_COPY(UploadEnds)
     void end(const QVector<TaskRunPtr>& runs, qint64 code);
-    // The service has their files.
+    // Ends uploads with a success: the service has all bytes. Files that have changed here meanwhile are sent again.
     void endSent(const QVector<TaskRunPtr>& runs);
-    // The local file has been saved while it went up, so what was sent may be half of what somebody was writing. It goes up
-    // once more, in the place of that. Or somebody else has saved the one that it was to replace: then it goes beside that.
-    // One that is written all the time is held in the end.
+    // Uploads a file again. At the third time in a row, the upload fails instead. There are two reasons:
+    // - The local file was changed while it was sent. The half-written state at the service is replaced.
+    // - The file was to replace one at the service, but somebody has changed that one. Then both stay.
     void sendAgain(const TaskRunPtr& run);
-    // Since the last byte of the task's local file was read. One that has gone meanwhile has no other copy.
+    // Returns whether the local file has changed since it was sent. False if it was deleted: then the service has the
+    // only copy.
     static bool hasChanged(const CloudFileBase& task);
 
 private:

@@ -4,10 +4,10 @@
 #include "platform/thread.h"
 #include "schedule/transfersend.h"
 
-constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // there may be memory again
+constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // if memory ran out, some may be free again after this time
 
 WorkerLoop::WorkerLoop(QObject* parent) : QObject(parent) {
-    setAutoDelete(false);  // others hold pointers to a loop; its owner deletes it when they are gone
+    setAutoDelete(false);  // the owner deletes the loop, because others may still use it
 }
 
 void WorkerLoop::setStopRequested(bool stop) {

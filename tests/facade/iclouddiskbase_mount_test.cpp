@@ -1393,6 +1393,27 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
         EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it had finished before the stop
 }
 
+// The disk's transfers are stopped first, which can take long.
+TEST_F(MountedTransfers, ADownloadRequestedDuringAStopOfAllArrives) {
+    const auto paused = QSharedPointer<CloudFile>::create();
+    paused->setlsid("paused");
+    paused->accountId = user();
+    paused->operType = OperDownload;
+    paused->status = STATUS_DOWN_PAUSE;
+    ASSERT_EQ(cache().add(paused, true, true), 0);
+    drive.put("a", "text");
+    bool isRequested = false;
+    whenTold.hooks.resetListUI = [&](int, int) {
+        if (isRequested) return;
+        isRequested = true;
+        EXPECT_EQ(download(CloudH5DownloadRequest::File, "a", "down"), 0);
+    };
+    installHostHooks(whenTold.hooks);
+    disk().stopAll(2, {});
+    EXPECT_TRUE(eventually([&] { return QFileInfo(path("down/a")).size() == 4; }));
+    installHostHooks({});  // isRequested is about to be destroyed
+}
+
 // After a logout, refreshAccountId() alone starts nothing again. The request for a document does.
 TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
     drive.put("a.txt", "text");

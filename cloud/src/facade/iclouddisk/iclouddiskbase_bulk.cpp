@@ -173,21 +173,23 @@ void awaitEnd(Direction direction) {
 
 }  // namespace
 
-// Stops all uploads or all downloads, or clears the list of ended transfers. What the user requests on the disk after
+// Stops all uploads or all downloads, or clears the list of ended transfers. What the user requests after
 // the click belongs to a new era and isn't stopped.
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
     if (type == pages::UploadList || type == pages::DownloadList) {
         const Direction direction = type == pages::UploadList ? Direction::Up : Direction::Down;
         const int userId = m_h5currentUserId;
         const Standstill standstill(direction);
-        const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
+        const Keys onDisk = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
+        // Before the disk's are stopped, which takes long if there are many. Meanwhile the user may request new ones.
+        const QVector<int> onMountedDrive = mountedTransfers(direction, userId);
         if (type == pages::UploadList) {
-            stopUpload(there, false);
-            stopUpload(mountedTransfers(Direction::Up, userId), true);
+            stopUpload(onDisk, false);
+            stopUpload(onMountedDrive, true);
         } else {
-            stopDown(there, false);
-            stopDown(mountedTransfers(Direction::Down, userId), true);
+            stopDown(onDisk, false);
+            stopDown(onMountedDrive, true);
         }
         awaitEnd(direction);
     }

@@ -1,20 +1,21 @@
 #pragma once
-// Makes the folder of an upload at the service, so that a lost answer can't make a second one.
+// Creates the folder of an upload at the service. If an answer gets lost, no second folder is created.
 #include <functional>
 
 #include "base/records/cloudfolder.h"
 #include "cache/taskstore.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-// What has a name in a folder.
+// Tells what has a certain name in a folder at the service.
 struct NameOwner {
     bool exists = false;
     QString folderId;  // empty for a file
 };
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
-// What several may make under one name is made one after the other, so that each sees what is there: folders that uploads
-// bring to one place, or the post of an upload in a group. The wait ends without it when the stop test says so.
+// Several threads may want to create something under the same name, such as a folder at one place or the post of an
+// upload in a group. With this class they do it one after the other, and each sees what the one before has created. The
+// constructor waits for the name. If the stop test ends the wait, isMine() is false.
 class NameInWork {
 public:
     NameInWork(const QString& name, const std::function<bool()>& isStopped);
@@ -27,8 +28,9 @@ private:
     bool m_isMine = false;
 };
 
-// Below a folder of the same upload, and when it's repaired, it gets its own name. At the top it gets one that was
-// free. On the thread that has the task's run, if anybody has it. 0: the task has the new id, and what waits for it was
-// called.
+// Creates the folder under its own name, or if that is taken, under a free one such as "name(1)". isRepaired: an
+// existing folder with its name will do, too.
+// If a thread has the task's run, that thread has to call this function. 0: the task has the new id, and the tasks that
+// waited for the folder are queued.
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired);

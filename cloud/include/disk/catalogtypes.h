@@ -1,5 +1,5 @@
 #pragma once
-// The kind of a file or folder, as records carry it, from the one that pages use, and back.
+// Convert the type of a file or folder: from the numbers of pages to those of records, and back.
 
 int getCloudFileBaseType(int catalogType, int businessType, bool isFile);
 int getH5CatalogType(int baseType);

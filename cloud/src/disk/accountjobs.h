@@ -1,6 +1,7 @@
 #pragma once
-// Who works beside the library hears of each login in the background, in the order of the logins. One that
-// doesn't answer holds up nobody else. Of a login that has ended before its turn nobody hears any more.
+// Runs jobs after each login, in the background and in the order of the logins. Most of them tell a companion. Each has
+// a queue of its own, so a companion that doesn't answer delays no other. If a login has ended before a job begins, the
+// job is dropped.
 #include <QString>
 #include <functional>
 

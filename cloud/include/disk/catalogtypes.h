@@ -1,5 +1,5 @@
 #pragma once
-// Convert the type of a file or folder: from the numbers of pages to those of records, and back.
+// Functions that convert the type of a file or folder between the numbers that pages use and those of records.
 
 int getCloudFileBaseType(int catalogType, int businessType, bool isFile);
 int getH5CatalogType(int baseType);

@@ -130,13 +130,13 @@ protected:
         bool tellsGroupsError;     // returns the service's code if listing groups fails; else 1
         bool copiesAnywhere;       // batch copies from the personal disk can also go to albums and groups
         bool storesWithDownloads;  // opened files are kept in the user's download folder
-        bool isOfDisk;             // for CloudDiskManager
+        bool isOfDisk;             // true for CloudDiskManager
     };
     explicit ClassicManager(const Facts& facts) : m_facts(facts) {}
     virtual ~ClassicManager();
 
     using Net = QSharedPointer<CloudNetBase>;
-    // These return a client that is logged in, or null; code tells why. NodesOwnType: use the node's business type.
+    // Return a client that is logged in, or null. NodesOwnType as businessType means that of the node.
     static constexpr int NodesOwnType = 20;
     Net getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType);
     static Net clientFor(const QString& account, int businessType);

@@ -12,9 +12,9 @@ public:
         std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;  // a new client, or null and why
         // Looks the file up in the service's current listing.
         std::function<qint64(const CloudFile& file, QSharedPointer<CloudFile>& now)> look;
-        // True for tasks of the disk, false for the classic tree. Only for the disk the host hears which address is in
-        // use and whether it works. Only the disk's files can have slices, because the rows of slices belong to the
-        // keys of its tasks.
+        // True for tasks of the disk, false for the classic tree. For the disk, the host hears which address is in use
+        // and whether it works. Only the disk's files can have slices, because the rows of slices belong to the keys of
+        // its tasks.
         bool isOfDisk;
     };
     ClassicOrigin(const CloudFile& file, const Drive& drive);

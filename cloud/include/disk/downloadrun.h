@@ -35,7 +35,7 @@ public:
     // from the last address.
     virtual void begins(const CloudFile& /*file*/) {}
     virtual void hasArrived(const CloudFile& /*file*/) {}  // all bytes are here; the file may still get no place
-    virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // of the whole download
+    virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // called after the last attempt
 };
 
 class DownloadRun {
@@ -45,8 +45,8 @@ public:
     DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                 const TellEnds& tellEnds = {});
 
-    // Returns 0 when the file is in its place and the task knows the path, or when that queue has the file. The caller
-    // ends the run.
+    // Returns 0 when the file is in its place and the task knows the path, or when the queue has taken it. The caller
+    // ends the run, unless the queue has it.
     qint64 go();
 
 private:

@@ -29,7 +29,7 @@ private:
 };
 
 // Creates the folder under its own name, or if that is taken, under a free one such as "name(1)". isRepaired: an
-// existing folder with its name will do, too.
+// existing folder with its name will do, too, if it isn't another upload's.
 // If a thread has the task's run, that thread has to call this function. 0: the task has the new id, and the tasks that
 // waited for the folder are queued.
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,

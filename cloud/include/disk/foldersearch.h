@@ -7,7 +7,8 @@
 #include "net/pds/cloudnetpdsbase.h"
 
 using NodeTest = std::function<bool(const CloudFileBase&)>;
-// Sets found to the first entry that fits, or to null. A code other than 0 means that the folder couldn't be searched.
+// Sets found to the first entry that fits, if there is one. A code other than 0 means that the folder couldn't be
+// searched.
 using FolderSearch = std::function<qint64(const NodeTest& fits, CloudFileBasePtr& found)>;
 
 // Stops at entries that haven't changed since that time, in seconds since 1970. With 0 it looks at all.

@@ -6,8 +6,8 @@
 // Returns the digest of the content that the task has last announced, in the form of the service's listings. Empty:
 // unknown.
 QString announcedDigest(const CloudFile& upload, int space);
-// Returns whether the service has another content under the upload's id until the upload is complete. While this
-// process runs, the record has that content's digest (contentHash).
+// Returns whether the upload replaces another content of the same file at the service. Also true if that is unknown, as
+// after a restart: only the record has the old content's digest (contentHash), not its row.
 bool isRenewal(const CloudFile& upload, int space);
 // Returns whether the task itself has uploaded the content with this digest.
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there);

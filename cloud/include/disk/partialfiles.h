@@ -1,12 +1,12 @@
 #pragma once
-// Remove what a transfer leaves behind when it is given up.
+// Functions that remove what a transfer leaves behind when it is given up.
 #include "base/records/cloudfilebase.h"
 
 // Deletes the download's partial file. The file must have exactly the name that the download gives it: any other file
 // may be the user's own.
 void removePartialFile(const CloudFileBase& download);
-// Deletes the rows of the slices of these files, in the background. They have addresses and positions. A worker that
-// still has such a task does the same when it ends.
+// Deletes the rows of the slices of these files, in the background. A worker that still has such a task does the same
+// when it ends.
 void forgetSlicesLater(const QVector<CloudFileBasePtr>& files);
 // Deletes the partial files of stopped downloads, in case the process ended before that was done. If another download
 // now uses the same file, it stays.

@@ -69,7 +69,7 @@ protected:
     virtual ~PdsDisk() = default;
 
     // Returns a client that is logged in for the task's space, or null with the reason in code.
-    static constexpr int TypeOfTask = 20;  // as businessType: the task's own one
+    static constexpr int TypeOfTask = 20;  // as businessType: that of the task
     virtual Client getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) = 0;
     // Returns a client for the account that a page names, or null.
     virtual Client makeClient(const QString& account, int businessType, const QString& sessionId) = 0;

@@ -1,6 +1,6 @@
 #pragma once
-// Uploads a file by the PDS API. The service creates the file by its hash, and then gets the content in parts or as a
-// whole. Afterwards the caller reports the upload as complete, unless isAtService().
+// Uploads a file by the PDS API. The service first creates the file by its name and hash. Then it gets the content, in
+// parts or as a whole. Afterwards the caller reports the upload as complete, unless isAtService().
 //
 // MountUpload overrides some functions for the mounted drive.
 #include "base/slices/slicescheduler.h"
@@ -24,8 +24,8 @@ protected:
     // Decides whether the upload replaces a file at the service, and puts that file's id into the request. No other
     // function does that. The upload only replaces a file that this task has uploaded and nobody has changed since.
     // Otherwise both files stay.
-    // If the service already has this content as this file, response() says that it exists. Returns 0, or an error if
-    // the service couldn't be asked.
+    // If that file already has the right content, response() says that it exists, and nothing has to be sent. Returns
+    // 0, or an error if the service couldn't be asked.
     virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
     // Called when the upload's target folder has vanished at the service. Returns 0 if it exists again and the task's
     // psid names it.

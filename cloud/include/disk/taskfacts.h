@@ -32,7 +32,7 @@ void noteFolder(TaskStore& store, CloudFile& upload);
 // returns the lsids of uploads that mustn't be requested yet: an older request may have created their files with
 // another content.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
-// Called when the service has refused the request, and so has created no file.
+// Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);
 // Returns whether an older request may have created the file with another content than the local file has now.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);

@@ -3,8 +3,8 @@
 // with an error code.
 //
 // An upload that was begun is continued if the local file is unchanged and the service still knows the upload.
-// Otherwise a new upload begins. PdsUpload and ClassicUpload do this by their APIs. The calling thread has the task's
-// run and waits for the end. What the upload learns about the task is stored in the run's store.
+// Otherwise a new upload begins. PdsUpload and ClassicUpload do this, each by its API. The calling thread has the
+// task's run and waits for the end. What the upload learns about the task is stored in the run's store.
 #include <QMap>
 #include <atomic>
 #include <functional>
@@ -37,19 +37,19 @@ protected:
     // Sends what resume() or create() has prepared, and returns the result of the transfer.
     virtual qint64 send() = 0;
     virtual void forget() = 0;  // makes the next start begin a new upload
-    // Returns whether the local file still has the upload's content, by its digest. Only its date may have changed. The
-    // last step is keepIfSame().
+    // Returns whether the local file still has the upload's content, by its digest: maybe only its date has changed.
+    // The last step is keepIfSame().
     virtual bool hasSameContent() = 0;
-    // For the answer to a request that continues an upload: returns whether there is nothing to continue, mostly
-    // because the service no longer knows the upload.
+    // Returns whether this answer means that there is no upload to continue. Answers to create() can mean something
+    // else.
     virtual bool saysForgotten(qint64 code) const = 0;
 
     TaskStore& store() const { return m_run->store(); }
     bool isStopped() const { return m_run->isRevoked(); }
     void setStage(int stage);
     void reach(qint64 bytes);
-    // Returns whether the local file's digest, now, is still the known one. Then the file's new stamp is stored, so
-    // that the upload can go on. An empty `now` means that the digest couldn't be made.
+    // Returns whether the local file's digest is still the known one. `now` is the present digest, or empty if it
+    // couldn't be made. If they are equal, the file's new stamp is stored, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
     // Sends a request, with several tries if it is repeatable. If the service doesn't answer or refuses, go() makes no
     // further attempt: it would get the same answer.

@@ -22,7 +22,7 @@ QString firstPath(const QStringList& files, const QStringList& folders) {
     return files.isEmpty() ? folders.value(0) : files.first();
 }
 
-// Returns the items' ids. If the page has only sent paths, takes the ids from their ends.
+// Returns the items' ids. If the page has only sent paths, the last part of each path is the id.
 QStringList idsOf(const QStringList& ids, const QStringList& paths) {
     QStringList found = ids;
     if (ids.isEmpty())
@@ -38,9 +38,10 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// Returns whether the service would put the items on the personal disk by mistake. Batch tasks of families and groups
-// know only their own kind of space, and take any other for the personal disk. Batch tasks of the personal disk name a
-// folder but no space. Most spaces have the same id for their root, which then means that of the personal disk.
+// Returns whether the service would put the items on the personal disk by mistake:
+// - Batch tasks of families and groups take every other kind of space for the personal disk.
+// - Batch tasks of the personal disk name a folder but no space. Most spaces have the same id for their root, so the
+//   service takes it for the root of the personal disk.
 bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
     const int to = request.destType;
     const bool isOfItsKind = to == client || (isFamilySpace(to) && isFamilySpace(client));

@@ -47,7 +47,7 @@ qint64 ClassicOrigin::connect() {
 // If the service gives no clear answer, the earlier bytes are kept for a later run. They are only given up if it says
 // that the file is gone.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
-    // Asked again in this attempt, maybe for a small file in memory.
+    // find() was called before in this attempt: a small file may be in memory already.
     const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();
     const bool isBegun =
         isInMemory || QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
@@ -99,8 +99,8 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Three requests by the first address, and two by the other. Only the number of attempts limits the classic tree's
-// files and large files: in slices, these would have their own tries, too.
+// Three requests by the first address, and two by the other. There is no such limit for the classic tree, nor for large
+// files: in slices, these would have tries of their own, too.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
     return m_hasBoth ? 5 : 3;
@@ -120,7 +120,7 @@ void ClassicOrigin::hasArrived(const CloudFile& file) {
     if (!std::exchange(m_hasArrived, true)) tell(file, State::Succeeded);
 }
 
-// Returns whether the address may have caused the failure. The other causes are the user and this computer.
+// Returns whether the address may have caused the failure. If not, it was the user or this computer.
 static bool isOfLink(qint64 code) {
     switch (code) {
         case task::StopRequested:

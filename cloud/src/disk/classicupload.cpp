@@ -24,8 +24,8 @@ constexpr int TakeFreeName = 2;
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
 
-// Only askForState() and what follows from it give this code. A failed transfer doesn't: the file may be complete at
-// the service, and only the last answer lost.
+// resume() gives this code when it has looked at the upload's state. A failed transfer doesn't give it: the file may be
+// complete at the service, and only the last answer lost.
 bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::ParentMissing; }
 
 // ---- Continuing an upload

@@ -117,7 +117,7 @@ bool CloudDiskManager::queryCalendarVIP(int& level) {
 // Always fails: ids of accounts exist in the classic tree only.
 int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) { return -1; }
 
-// Accounts with a user domain use the PDS API, and a route of its own if they have one.
+// Accounts with a user domain report by the PDS API. Some of them have a separate route for that.
 qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool online) {
     const AccountManager& accounts = *AccountManager::instance();
     if (account.isEmpty() || accounts.getUserDomainId().isEmpty())

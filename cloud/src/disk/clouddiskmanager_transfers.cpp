@@ -10,7 +10,7 @@
 
 // ---- files ----
 
-// Returns 0 if the bytes were sent; then scheduleUploadEnd() has taken over the run, unless that was revoked.
+// Returns 0 if the bytes were sent. Then scheduleUploadEnd() has taken over the run, unless the run was revoked.
 // RapidUpload: the service had the file.
 qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
     const auto file = cache().getCloudFileByLsid(lsid);

@@ -39,8 +39,8 @@ public:
             if (index >= 0) take(m_tasks[index].staticCast<CloudFile>(), *copy.staticCast<CloudFile>());
         }
     }
-    // Adds the tasks whose copies are in `found` to one list, and the others to the other. The service has refused
-    // those, or left them out of its answer.
+    // Adds the tasks whose copies are in `found` to succeeded. All others have failed, also if the answer doesn't
+    // mention them.
     void sort(const Files& found, Files& succeeded, Files& failed) const {
         for (int i = 0; i < m_tasks.size(); ++i) {
             Files& list = all[i] && found.contains(all[i]) ? succeeded : failed;
@@ -54,14 +54,14 @@ private:
     const Files m_tasks;
 };
 
-// Finds the uploads that may not replace what the service has under their ids, or where one request for all doesn't
-// tell.
+// Finds the uploads that may not replace the file that the service has under their id. One request asks about all of
+// them. If its answer doesn't tell, an upload counts as unclear.
 qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclear) {
     Files found, refused;
     for (const CloudFileBasePtr& copy : uploads.all) {
         const auto file = copy.staticCast<CloudFile>();
         if (!file || !isRenewal(*file, file->businessType)) continue;
-        file->setcontentHash({});  // the answer may come without a hash
+        file->setcontentHash({});  // so that an answer without a hash leaves none
         unclear.append(copy);
     }
     if (unclear.isEmpty()) return task::Ok;
@@ -107,7 +107,7 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     if (!client) return code;
     const Copies copies(tasks);
     Files asked, found, refused;
-    // An earlier revision needs a request of its own.
+    // Leave out earlier revisions: each needs a request of its own.
     for (const CloudFileBasePtr& copy : copies.all)
         if (copy && copy.staticCast<CloudFile>()->getrevisionId().isEmpty()) asked.append(copy);
     code = client->getBatchDownloadFileUrls(asked, found, refused);
@@ -215,7 +215,7 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     // Write the errors into the caller's records, because the cache may have other records by now.
     for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
-        // Failed files are reported again later.
+        // Only note successes, because failed files are reported again.
         if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);
     }
     return code;

@@ -184,7 +184,7 @@ void CloudManager::replaceID(int& id) {
 
 // ---- folders for uploads ----
 
-// Returns the folder with this name. It doesn't count if it is only kept for its uploads (keepTargets()): another
+// Returns the folder with this name. A folder that keepTargets() has only kept for uploads doesn't count: another
 // client has moved or deleted it at the service.
 static int folderThere(int parentId, const QString& name) {
     const int known = tree().childFolder(parentId, name);

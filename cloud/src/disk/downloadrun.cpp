@@ -29,7 +29,7 @@
 #include "transfer/taskresult.h"
 
 constexpr int MostTries = 3;
-constexpr int MostWaits = 60;      // of a second each, while another download still has the partial file
+constexpr int MostWaits = 60;      // waits of a second, while another download has the partial file
 constexpr int LongestPath = 4095;  // bytes; the system opens no file with a longer path
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
@@ -83,7 +83,7 @@ qint64 DownloadRun::tryAll() {
     return code;
 }
 
-// The bytes of an earlier run have their space on the disk already.
+// Returns whether the local disk has room for the bytes that are still missing.
 bool DownloadRun::hasRoom() const {
     constexpr qint64 MiB = 1 << 20;
     const qint64 missing = m_file->size - (QFile::exists(m_partialPath) ? m_file->currentSize.loadAcquire() : 0);
@@ -163,7 +163,7 @@ qint64 DownloadRun::lookOnceMore() {
 // Returns whether another task of the same folder has brought this local file. If two files of a folder have the same
 // name and content, they may share one local file.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
-    if (file.getplsid().isEmpty()) return false;  // a person has chosen it, and what it replaces
+    if (file.getplsid().isEmpty()) return false;  // the user has chosen this file, and what it replaces
     const auto other =
         store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
     return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
@@ -239,7 +239,7 @@ void DownloadRun::reach(qint64 bytes) { store().book().setCurrentSize(m_lsid, qM
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
-    // A small file's end writes the row.
+    // A small file ends soon, and its end writes the row.
     store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);
     m_origin.begins(*m_file);
 }
@@ -253,7 +253,7 @@ bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetche
 
 // Downloads a small file without a stream and its progress. Returns false if a stream has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
-    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // a stream tells the exact error
+    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // left to a stream, which tells the exact error
     if (m_file->currentSize != 0 || isLastFetch) return false;
     beginTransfer(0);
     const auto goesOn = [this](qint64 received) {

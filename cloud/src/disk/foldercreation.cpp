@@ -19,7 +19,7 @@ namespace {
 
 using StopTest = std::function<bool()>;
 
-constexpr int OwnName = 0, MostNames = 100;  // 0: without a number; 1: "name(1)" and so on
+constexpr int OwnName = 0, MostNames = 100;  // numbers of names: 0 is the name itself, 1 is "name(1)"
 
 struct NamesInWork {
     std::mutex mutex;  // guards the names

@@ -354,7 +354,8 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
     const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
-    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());  // false: only begun
+    // Whether an earlier upload of this file has arrived completely. If not, it was only begun.
+    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
     if (hadCome && !isWhole)
         if (const qint64 moved = missMovedFolder()) return moved;
     if (ours != known) {

@@ -75,14 +75,14 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()) {}
 
 // If the user stops a file at its last bytes and requests it again, the service would get it twice. So the new task
-// takes over the upload that the stopped task has begun. The stopped task forgets that upload and can't drop it any
-// more.
+// takes over the upload that the stopped task has begun. The stopped task forgets that upload, so that it doesn't drop
+// it.
 void UploadRun::takeOverStopped() {
     const FilePtr former = latestUploads().of(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
     const bool isStoppedOne = isOther && task::state(former->status) == task::State::Stopped &&
                               !same::isOtherFolder(*former, *m_file) &&
-                              !task::hasArrived(former->status2);  // else only cleared from the list by the user
+                              !task::hasArrived(former->status2);  // if arrived, it was only cleared from the list
     // If take() gives the run of the stopped task, this thread has it already. Then the loop below would wait for ever.
     if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
         latestUploads().exchange(store(), m_file);
@@ -208,12 +208,12 @@ bool UploadRun::liesElsewhere() {
     return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 
-// Returns whether the service already has this file, so that nothing has to be sent. It had arrived and was requested
-// again.
+// Returns whether the service already has this file, so that nothing has to be sent. This is possible if the upload had
+// finished and was requested again.
 //
-// Size and date alone don't tell: an encrypted container keeps them when it is written. But if a backup has only linked
-// the file, its content is the same. So unless the whole stamp is the same, the digest decides. It also decides if the
-// file was deleted on this disk and restored, maybe with another date.
+// If the file's stamp is the same, its content is, too. Otherwise the digest decides. When a backup links the file, its
+// stamp changes, but not its content. But an encrypted container keeps its size and date when its content changes. And
+// a deleted file may have been restored with another date.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it

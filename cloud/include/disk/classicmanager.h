@@ -167,7 +167,7 @@ protected:
     // Returns the path of the folder that holds this item.
     static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf(QLatin1Char('/')))); }
 
-    // Called after each upload. Notes if the file went into the folder of captured videos.
+    // Called after each successful upload. Notes if the file went into the folder of captured videos.
     void noteUploaded(const CloudFileBase& file);
 
     virtual const TaskBook& book() const = 0;  // the tasks that this manager transfers

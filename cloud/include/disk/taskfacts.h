@@ -21,9 +21,9 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
 // task makes it again. The upload waits for that.
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
 
-// Notes with an upload when its local folder was created, to recognize that folder later. In a row of an older version,
-// the folder's own task may lack this. Then it is noted there, too. Otherwise a new folder at the same path would count
-// as the old one, but the files in it as different.
+// Notes when the upload's local folder was created, to recognize that folder later. Also notes it with the folder's own
+// task, if that has a row of an older version without it. Otherwise a new folder at the same path would count as the
+// old one, but the files in it as others.
 void noteFolder(TaskStore& store, CloudFile& upload);
 
 // ---- Uploads whose answer may have got lost

@@ -99,8 +99,8 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Three requests by the first address, and two by the other. There is no such limit for the classic tree, nor for large
-// files: in slices, these would have tries of their own, too.
+// Three requests by the first address, and two by the other. The classic tree has no such limit. Nor have large files,
+// so that they get as many tries as files in slices.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
     return m_hasBoth ? 5 : 3;

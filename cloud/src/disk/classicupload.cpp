@@ -78,8 +78,8 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
 
 // Checks that the finished file is still in its folder, because somebody may have deleted it. A renamed or edited file
 // keeps its id. A new file may appear in the list a moment later, so there are three looks.
-// A file that this run has requested within the last minute needs no look. Of thousands of small files some lose an
-// answer, and each look lists the whole folder.
+// If this run has announced the file to the service within the last minute, there is no look. Of thousands of small
+// files some lose an answer, and each look lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;

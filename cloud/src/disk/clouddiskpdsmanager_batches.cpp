@@ -120,9 +120,9 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Creates many uploads with one request. It leaves out files that may be at the service already, and files that have an
-// id there: only PdsUpload finds out whether those may be replaced. If a file is refused, the reason isn't stored,
-// because the file's own request follows and gets it again.
+// Creates many uploads with one request. It leaves out files that an older request may have created with another
+// content, and files that have an id at the service: only PdsUpload finds out whether those may be replaced. If a file
+// is refused, the reason isn't stored, because the file's own request follows and gets it again.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -143,8 +143,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
-    // After a refusal, nobody has to look for files that the request might have created. But if an earlier request got
-    // no answer (askedAt), its file may still appear.
+    // A refused request has created no file, so its digest is forgotten. But if an earlier request got no answer
+    // (askedAt), its file may still appear.
     for (const CloudFileBasePtr& copy : qAsConst(asked))
         if (copy->askedAt == 0 && task::isOfService(code != task::Ok ? code : qint64(copy->error)))
             forgetAnnounced(*CloudDiskCache::instance(), copy);

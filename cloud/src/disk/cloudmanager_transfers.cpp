@@ -94,7 +94,8 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     {
         // While the database is held, each upload is either still in work or already in the finished list.
         const auto step = CloudDb::instance()->hold();
-        // Some files are sent, but not yet in the finished list. When their runs end, they wait again.
+        // Some files are sent, but not yet in the finished list. When their runs end, they wait again and go up once
+        // more.
         book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
             return entry->realDownloadId == folder && entry->getpsid() == formerSid &&
                    entry->currentSize >= entry->size;

@@ -31,7 +31,7 @@ constexpr int KeepName = 3;
 
 bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensitive) == 0; }
 
-// True if the service has refused the request. After any other failure it may have carried the request out.
+// True if the service has refused the request. After any other failure, the service may have carried it out.
 bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
 
 // Ids of posts, by upload: see findGroupPost().

@@ -9,9 +9,11 @@
 #include "base/records/requests.h"
 #include "cache/taskbook.h"
 
-// Returns whether the listing of this folder has to stop. If a scan needs the listing, the scan's state decides. The
-// gate isn't enough then: any new request for a download opens it again, even during a logout. Otherwise the gate for
-// the folder's direction decides, so that an upload's listing goes on when the downloads stop.
+// Returns whether the listing of this folder has to stop:
+// - If a scan needs the listing: when the scan is revoked. The gate doesn't tell that, because any new download opens
+//   it again, even during a logout.
+// - Otherwise: when the gate for the folder's direction is shut. So an upload's listing goes on when the downloads
+//   stop.
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
 using SharedPage = std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;

@@ -188,7 +188,7 @@ qint64 UploadRun::measure() {
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
     if (liesElsewhere()) return result::FileMissing;
-    noteFolder(store(), *m_file);  // the folder may be on a new disk now, and rows of older versions lack it
+    noteFolder(store(), *m_file);  // an old row may lack this, and the folder may have moved to a new disk
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;

@@ -1,10 +1,10 @@
 #pragma once
-// The base of both managers of the classic API. It offers a host and its pages listings, file operations, web pages,
-// and access to accounts and companions.
+// The base of both managers of the classic API. It offers hosts and their pages listings, file operations, web pages,
+// accounts and companions.
 //
-// CloudDiskManager has the transfer tasks of the disk, CloudManager those of the classic tree. They differ in Facts and
-// in the virtual functions near the end. Functions work on the caller's thread, and most return 0 for success. Each
-// uses a client of its own. No lock is held during a request.
+// CloudDiskManager transfers the disk's tasks, CloudManager those of the classic tree. They differ in Facts and in the
+// virtual functions near the end. Functions work on the caller's thread; most return 0 for success. No lock is held
+// during a request.
 #include <QAtomicInt>
 #include <QJsonObject>
 #include <QList>

@@ -12,9 +12,8 @@ public:
         std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;  // a new client, or null and why
         // Looks the file up in the service's current listing.
         std::function<qint64(const CloudFile& file, QSharedPointer<CloudFile>& now)> look;
-        // True for tasks of the disk, false for the classic tree. For the disk, the host hears which address is in use
-        // and whether it works. Only the disk's files can have slices, because the rows of slices belong to the keys of
-        // its tasks.
+        // True for the disk, false for the classic tree. Only for the disk, the host is told which address is in use
+        // and whether it works. Only the disk's files can have slices, whose rows belong to the keys of its tasks.
         bool isOfDisk;
     };
     ClassicOrigin(const CloudFile& file, const Drive& drive);
@@ -44,9 +43,8 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
-    // Is used as the revision if the service no longer describes the file. It is different in each run. So the run
-    // doesn't continue with earlier bytes, as nobody knows whether they have the same content. The digest from the last
-    // listing still has to match.
+    // Stands for the revision if the service no longer describes the file. It is new in each run, so the run doesn't
+    // continue with earlier bytes, whose content nobody knows. The listed digest still has to match.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;

@@ -1,9 +1,8 @@
 #pragma once
-// The disk manager of the classic API. It transfers the disk's files in families and groups, and everywhere if the PDS
+// The disk manager of the classic API. It transfers the disk's files in families and groups, and all files if the PDS
 // API doesn't serve the account. It also answers the disk façade's pages.
 //
-// A transfer uses the run of the calling thread, or takes the task's run if a host calls the function. ClassicManager
-// has what both classic managers offer.
+// A transfer uses the calling thread's run, or begins one if a host calls the function.
 #include "core/singleton.h"
 #include "disk/classicmanager.h"
 #include "schedule/diskmanager.h"

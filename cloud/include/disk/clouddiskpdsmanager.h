@@ -1,10 +1,9 @@
 #pragma once
-// The disk manager of the PDS API. It transfers the disk's files, creates and lists folders, and does file operations
-// for pages.
+// The disk manager of the PDS API. It transfers files, creates folders, and does file operations for pages.
 //
-// Functions work on the caller's thread, and most return 0 for success. A transfer uses the run of the calling thread,
-// or takes the task's run if a host calls the function. Net clients write into copies of the tasks' records; the
-// changes are then stored through the cache, which has to notice them. No lock is held during a request.
+// Functions work on the caller's thread; most return 0 for success. A transfer uses the calling thread's run, or begins
+// one if a host calls the function. Net clients write into copies of the tasks' records, because the cache has to
+// notice each change. No lock is held during a request.
 #include <QMap>
 #include <QSharedPointer>
 #include <QVector>

@@ -1,9 +1,9 @@
 #pragma once
-// The manager of the classic tree. It transfers files, updates the tree's folders from the service, and answers the
-// pages of the classic façade.
+// The manager of the classic tree. It transfers files, updates folders from the service, and answers the pages of the
+// classic façade.
 //
 // Ids are those of the tree's nodes (cache/cloudcache.h). The functions for transfers take the run of the node's entry
-// by themselves (cache/taskrun.h). ClassicManager has what both classic managers offer.
+// by themselves (cache/taskrun.h).
 #include "core/singleton.h"
 #include "disk/classicmanager.h"
 #include "schedule/arrival.h"
@@ -31,8 +31,8 @@ public:
     // Find or create the folders of an upload. Each name is that of a folder in the one before.
     qint64 UploadcreateDir(const QString name, int parentId, int* id);
     qint64 UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids);
-    // The service no longer has this folder of an upload, which had the id goneSid there. Creates it again, and uploads
-    // everything again that had been uploaded into it. Waits if another thread is doing this for the same account.
+    // An upload's folder has vanished at the service, where its id was goneSid. Creates it again, and uploads again
+    // what had been uploaded into it. Waits if another thread is doing so for this account.
     qint64 bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                      const std::function<bool()>& isStopped);
     QVector<int> getDownloadListIdsCache(int id);

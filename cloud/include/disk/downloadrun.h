@@ -2,8 +2,8 @@
 // Downloads one file for its task and puts it in its place on the local disk. Bytes of an earlier run aren't fetched
 // again if the service still has the same content.
 //
-// A DownloadOrigin knows how to get the file's address, which differs between drives and APIs. The calling thread has
-// the task's run. What the download learns about the task is stored in the run's store.
+// A DownloadOrigin gets the file's address, which differs between drives and APIs. The calling thread has the task's
+// run.
 #include <QMap>
 #include <limits>
 

@@ -13,9 +13,9 @@ struct NameOwner {
 };
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
-// Several threads may want to create something under the same name, such as a folder at one place or the post of an
-// upload in a group. With this class they do it one after the other, and each sees what the one before has created. The
-// constructor waits for the name. If the stop test ends the wait, isMine() is false.
+// Lets threads that create something under the same name do so one after the other: an upload's folder, or its post in
+// a group. So each sees what the one before has created. The constructor waits for the name. If the stop test ends the
+// wait, isMine() is false.
 class NameInWork {
 public:
     NameInWork(const QString& name, const std::function<bool()>& isStopped);
@@ -29,8 +29,8 @@ private:
 };
 
 // Creates the folder under its own name, or if that is taken, under a free one such as "name(1)". isRepaired: an
-// existing folder with its name will do, too, if it isn't another upload's.
-// If a thread has the task's run, that thread has to call this function. 0: the task has the new id, and the tasks that
-// waited for the folder are queued.
+// existing folder will do, too, if it isn't another upload's.
+// If a thread has the task's run, only that thread may call this. 0: the task has the new id, and what waited for the
+// folder is queued.
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired);

@@ -15,9 +15,9 @@ using FolderSearch = std::function<qint64(const NodeTest& fits, CloudFileBasePtr
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
                     CloudFileBasePtr& found);
 
-// Searches for what an earlier request or upload of this task has created at the service, though its answer got lost
-// (cache/sameness.h). Sets sid to its id, or to an empty text if there is none. What belongs to another upload task
-// doesn't count. The task's record gets the id, and the caller writes its row.
-// The service may still be carrying out a request that is only seconds old. Then this waits and searches once more.
+// Searches for what an earlier request of this task has created at the service, though its answer got lost
+// (cache/sameness.h). What belongs to another upload task doesn't count. sid is empty if nothing is found. Otherwise
+// the task's record gets the id, and the caller writes its row.
+// If the request is only seconds old, the service may still carry it out. Then this waits and searches once more.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    const std::function<bool()>& isStopped, QString& sid);

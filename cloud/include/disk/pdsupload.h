@@ -21,11 +21,10 @@ public:
 protected:
     // Returns the request that creates the upload.
     virtual CloudNetUploadRequestPDSParam describe();
-    // Decides whether the upload replaces a file at the service, and puts that file's id into the request. No other
-    // function does that. The upload only replaces a file that this task has uploaded and nobody has changed since.
-    // Otherwise both files stay.
-    // If that file already has the right content, response() says that it exists, and nothing has to be sent. Returns
-    // 0, or an error if the service couldn't be asked.
+    // Finds the file that the upload replaces, and puts its id into the request. No other function does that. Only a
+    // file that this task has uploaded and nobody has changed since is replaced. Otherwise both files stay.
+    // If that file already has the right content, response() says that it exists. Returns an error if the service
+    // couldn't be asked.
     virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
     // Called when the upload's target folder has vanished at the service. Returns 0 if it exists again and the task's
     // psid names it.

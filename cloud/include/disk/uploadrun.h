@@ -1,10 +1,9 @@
 #pragma once
-// Uploads one local file for its task. The run ends when the service has all bytes, when it turns out to need none, or
-// with an error code.
+// Uploads one local file for its task. An upload that was begun is continued if the local file is unchanged and the
+// service still knows the upload. Otherwise a new one begins. PdsUpload and ClassicUpload do this, each by its API.
 //
-// An upload that was begun is continued if the local file is unchanged and the service still knows the upload.
-// Otherwise a new upload begins. PdsUpload and ClassicUpload do this, each by its API. The calling thread has the
-// task's run and waits for the end. What the upload learns about the task is stored in the run's store.
+// The calling thread has the task's run and waits for the end. What the upload learns about the task is stored in the
+// run's store.
 #include <QMap>
 #include <atomic>
 #include <functional>

@@ -1,7 +1,7 @@
 #pragma once
-// Runs jobs after each login, in the background and in the order of the logins. Most of them tell a companion. Each has
-// a queue of its own, so a companion that doesn't answer delays no other. If a login has ended before a job begins, the
-// job is dropped.
+// Runs jobs after each login, in the background and in the order of the logins. Most jobs tell a companion. Each
+// companion has its own queue, so a silent one delays no other. If the login has ended before a job begins, the job is
+// dropped.
 #include <QString>
 #include <functional>
 

@@ -19,8 +19,8 @@ bool isForUs(const QString& folder) { return !isSomebodyElses(folder) && isDownl
 
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;
-    // A new folder is private, because other people may use the disk, too, and all files that this user opens are
-    // stored in it. An existing folder keeps the rights that the user has set.
+    // A new folder is private: it gets all files that this user opens, and other people may use the disk, too. An
+    // existing folder keeps its rights.
     const auto make = [&] { return QDir(parent).mkdir(name) && makePrivateFolder(path); };
     const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || make());
     return isThere && isForUs(path) ? path : QString();

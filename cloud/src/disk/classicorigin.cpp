@@ -42,10 +42,10 @@ qint64 ClassicOrigin::connect() {
     return code == task::Ok ? qint64(task::Failed) : code;
 }
 
-// The task knows the file from a listing, which may be old. This looks the file up again if there are bytes of an
+// Looks the file up again, because the listing that the task knows may be old. This is needed if there are bytes of an
 // earlier run, after a failed attempt, and for a large file without digest and revision.
-// If the service gives no clear answer, the earlier bytes are kept for a later run. They are only given up if it says
-// that the file is gone.
+// Earlier bytes are given up only if the service says that the file is gone. If its answer isn't clear, they are kept
+// for a later run.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
     // find() was called before in this attempt: a small file may be in memory already.
     const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();

@@ -77,9 +77,9 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
 }
 
 // Checks that the finished file is still in its folder, because somebody may have deleted it. A renamed or edited file
-// keeps its id. A new file may appear in the list a moment later, so there are three looks.
-// If this run has announced the file to the service within the last minute, there is no look. Of thousands of small
-// files some lose an answer, and each look lists the whole folder.
+// keeps its id. There are three looks, as the list may show a new file a moment later.
+// If this run has announced the file within the last minute, there is no look. Of thousands of small files some lose an
+// answer, and each look lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
@@ -166,9 +166,9 @@ qint64 ClassicUpload::create() {
     return task::Ok;
 }
 
-// If the service has the content, the request creates the file at once. The answer may get lost, or this process may
-// end before it comes. Then a second request would create a second file. So the digest is stored before the request
-// goes out, and the next request first looks for that file.
+// If the service has the content, the request creates the file at once. If the answer gets lost or this process ends,
+// another request would create a second file. So the digest is stored before the request goes out, and the next request
+// first looks for that file.
 qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     bool wasOffered = !m_file->getMD5().isEmpty();
     qint64 looked = task::Ok;

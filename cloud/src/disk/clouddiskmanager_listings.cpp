@@ -41,9 +41,8 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
         book(), nodes);
 }
 
-// The pages on which files were last listed, by the files' ids. To see what has become of a file, it is nearly always
-// enough to list that page. Otherwise thousands of uploads that replace files in one folder would each list the whole
-// folder.
+// The pages on which files were last listed, by the files' ids. Such a page nearly always tells what has become of a
+// file. So thousands of uploads that replace files in one folder don't each list the whole folder.
 static Guarded<QHash<QString, int>>& lastPages() { return lasting<lastPages>(); }
 
 static void notePage(const QList<CloudFileBasePtr>& nodes, int page) {

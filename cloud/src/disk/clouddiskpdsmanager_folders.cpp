@@ -86,9 +86,9 @@ qint64 CloudDiskPDSManager::missMovedDirs(QSharedPointer<CloudFileBase> folder) 
     return task::Ok;
 }
 
-// Looks whether the folder is still where the upload has created it. Its name must be the same; the service may have
-// added a number to it. In families and groups only the id counts, because their lists may show names in another way.
-// Their albums and music folders always count as in place: lists show them only if a request names their type.
+// Looks whether the folder is still where the upload has created it, with its name or a numbered one. In families and
+// groups only the id counts, because their lists may show other names. Their albums and music folders always count as
+// in place: lists show them only if a request names their type.
 qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder, bool& isThere) {
     const QString sid = folder->getsid(), name = folder->getname();
     const int space = folder->businessType;

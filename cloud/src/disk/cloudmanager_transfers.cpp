@@ -164,8 +164,8 @@ qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
 }
 
 qint64 CloudManager::uploadEx(int id) {
-    // The caller wants just this file, so it is uploaded even if it is paused or has failed. Its id isn't queued,
-    // because a worker could take it first. If the file was paused a moment ago, a worker may still have its run.
+    // The caller wants just this file, even if it is paused or has failed. Its id isn't queued, because a worker could
+    // take it first. After a recent pause, a worker may still have its run.
     const TaskBook& book = tree().entries().book();
     const QString key = TreeEntries::key(id);
     TaskRunPtr held;
@@ -175,8 +175,8 @@ qint64 CloudManager::uploadEx(int id) {
     }
     bool hasBytesSent = false;
     const qint64 code = sendOnly(id, [&](const TaskRunPtr&, bool isSent) { hasBytesSent = isSent; });
-    // The service lists a file a moment after its last byte. The transfer has ended before this pause. So if the user
-    // saves the file again and requests it, a new upload begins.
+    // The service lists a file a moment after its last byte. The transfer is over before this pause, so a new request
+    // begins a new upload.
     if (hasBytesSent) NetClient::pause(2000);
     return code;
 }

@@ -149,8 +149,8 @@ qint64 DownloadRun::askForAddress(const char* problem) {
     return code;
 }
 
-// If the file was requested again since the service was last asked, the user wants the content that is there now. Then
-// this asks once more, and returns SizeMismatch if the content is another one.
+// If the file was requested again since the service was last asked, asks once more. Returns SizeMismatch if the content
+// has changed.
 qint64 DownloadRun::lookOnceMore() {
     if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
     const DownloadSource begun = m_source;
@@ -179,7 +179,7 @@ static bool isOnItsWayUp(TaskStore& store, const QString& path) {
 
 qint64 DownloadRun::receive() {
     if (isStopped()) return task::StopRequested;  // a stop has deleted the partial file: don't create it again
-    // A stop deletes the partial file at the task's path. So the task needs that path now. It may still have the final
+    // A stop deletes the partial file at the task's path, so the task needs that path now. It may still have the final
     // one, for example if the process was killed right after the file had arrived.
     if (!m_file->getlocalPath().endsWith(partialDownloadPath({}, *m_file)))
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);

@@ -32,9 +32,8 @@ QString nameOf(const CloudFolder& folder, const QString& path) {
     return folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower();
 }
 
-// Creates one folder under a name that was free a moment ago. If the service says that the name is taken now, that may
-// be this upload's own folder: an earlier request has created it, and only the answer got lost. Or somebody else has
-// taken the name.
+// Creates one folder under a name that was free a moment ago. If the name is taken now, it may be this upload's own
+// folder: an earlier request has created it, and only the answer got lost.
 class FolderCreation {
 public:
     // hasOwnPlace: hardly anybody else creates something in the folder above. So the name counts as free until the
@@ -124,9 +123,9 @@ private:
         };
         return findOutcome(m_store, m_folder, {}, search, m_isStopped, sid);
     }
-    // Searches for the folder that the last request has created. The computer may have slept between two tries of that
-    // request. Then the folder is hours younger than the noted time, and findMade() overlooks it. So this searches
-    // again with a later time. It can trust the timer, which doesn't count while the computer sleeps.
+    // Searches for the folder that the last request has created. If the computer slept between two tries of the
+    // request, the folder is hours younger than the noted time, and findMade() overlooks it. So this searches again
+    // with a later time. The timer doesn't count while the computer sleeps.
     qint64 findJustMade(QString& sid) {
         const qint64 code = findMade(sid);
         const bool isLongAgo = m_folder->askedAt == 0;

@@ -1,9 +1,9 @@
 #pragma once
-// Creates an upload's folders again that have vanished at the service, together with the missing folders above them.
+// Creates upload folders again that have vanished at the service, with the missing folders above them.
 //
 // The thread that has a folder's run creates it. Other threads that need the folder wait for that run and then use the
-// new id. Each thread only waits for folders above its own, so there is no deadlock. If a folder can't be created here,
-// the loop for folders tries it, and lets it fail with everything below it if necessary.
+// new id. They only wait for folders above their own, so there is no deadlock. If a folder can't be created here, the
+// loop for folders tries again, and may let it fail with everything below it.
 #include <QString>
 #include <functional>
 

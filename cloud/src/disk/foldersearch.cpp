@@ -31,9 +31,9 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
     }
 }
 
-// The service may carry out a request a moment after its sender has given up or been killed. Another request before
-// that would create a second file. So this waits until the request is at least three seconds old. Returns false if
-// there is no need to search again: the request was old already, or the upload is stopped.
+// Waits until the request is at least three seconds old. The service may carry it out a moment after its sender has
+// given up or been killed, and another request would create a second file. False: there is no need to search again,
+// because the request was old already or the upload is stopped.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
     constexpr qint64 latest = 3;  // seconds
     constexpr std::chrono::milliseconds betweenTests{100};

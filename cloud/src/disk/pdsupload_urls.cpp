@@ -73,8 +73,8 @@ qint64 PdsUpload::resume() {
     return end;
 }
 
-// For an upload that was begun before this process started. It may replace a file at the service, and somebody may have
-// saved another content there since. In that case this returns ParentMissing, and a new upload begins.
+// Called for an upload that was begun before this process started. It may replace a file, and somebody may have saved
+// another content there since. Then this returns ParentMissing, and a new upload begins.
 qint64 PdsUpload::checkFormer() {
     QString there;
     qint64 code = lookAtFormer(*m_client, m_space, *m_file, &there);
@@ -83,10 +83,9 @@ qint64 PdsUpload::checkFormer() {
     return code == result::FileChanged ? qint64(task::ParentMissing) : code;
 }
 
-// Called when the service doesn't know the upload. The reason may be that the upload is complete, but the answer got
-// lost. A new upload would then replace what another device has saved since. So this asks the service to complete the
-// upload once more.
-// Returns 0 if the upload is complete, and ParentMissing if it isn't. Any other code means that nobody knows yet.
+// The service doesn't know the upload, maybe because it is complete and only the answer got lost. A new upload would
+// then replace what another device has saved since. So this asks once more to complete it. Returns 0 if it is complete,
+// and ParentMissing if it isn't. Any other code: nobody knows yet.
 qint64 PdsUpload::askForEnd() {
     CloudNetUploadPDSResponse begun;
     begun.m_strFileId = m_file->getsid();
@@ -434,9 +433,9 @@ void PdsUpload::keepUpload() {
                                    << "addSliceUploadInfo return failed!";
     rows.now({row});
     if (transaction.commit()) return;
-    // The transaction was rolled back, for example because the local disk is full. If the parts of an older upload are
-    // still stored, a restart must not continue this upload with them: the bytes that only the older upload has would
-    // be missing. Without an address it isn't continued.
+    // The transaction was rolled back, for example because the local disk is full. If parts of an older upload are
+    // still stored, a restart mustn't continue this upload with them: bytes would be missing. So its address is
+    // cleared.
     QVector<SliceUploadInfo> older;
     if (m_isSliced) database.fetchSliceUploadInfo(m_lsid, older);
     if (!older.isEmpty()) known->settransferUrl({});

@@ -2,8 +2,8 @@
 // Keeps the safe box open while it has unfinished transfers. At each interval, the host's pages get its session and use
 // it, so that the service doesn't end it.
 //
-// A timer does the work. No thread waits, and when the process ends, nothing happens any more. Until then the object
-// has to live. Any thread may call start(); if a push is due already, it does nothing.
+// A timer does the work until the process ends. Until then the object has to live. Any thread may call start(); if a
+// push is due already, it does nothing.
 #include <atomic>
 #include <chrono>
 #include <functional>

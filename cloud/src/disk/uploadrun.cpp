@@ -75,8 +75,7 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()) {}
 
 // If the user stops a file at its last bytes and requests it again, the service would get it twice. So the new task
-// takes over the upload that the stopped task has begun. The stopped task forgets that upload, so that it doesn't drop
-// it.
+// takes over the upload that the stopped task has begun, and the stopped task forgets it.
 void UploadRun::takeOverStopped() {
     const FilePtr former = latestUploads().of(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
@@ -208,12 +207,11 @@ bool UploadRun::liesElsewhere() {
     return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 
-// Returns whether the service already has this file, so that nothing has to be sent. This is possible if the upload had
+// Returns whether the service already has this file, so that nothing has to be sent. This can be so if the upload had
 // finished and was requested again.
 //
-// If the file's stamp is the same, its content is, too. Otherwise the digest decides. When a backup links the file, its
-// stamp changes, but not its content. But an encrypted container keeps its size and date when its content changes. And
-// a deleted file may have been restored with another date.
+// If the file's stamp has changed, the digest decides. A backup may only have linked the file, or it was restored with
+// another date. But an encrypted container keeps its size and date when its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it

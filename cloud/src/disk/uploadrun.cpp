@@ -210,7 +210,7 @@ bool UploadRun::liesElsewhere() {
 // Returns whether the service already has this file, so that nothing has to be sent. This can be so if the upload had
 // finished and was requested again.
 //
-// If the file's stamp has changed, the digest decides. A backup may only have linked the file, or it was restored with
+// If the file's stamp has changed, the digest decides. Maybe a backup has only linked the file, or it was restored with
 // another date. But an encrypted container keeps its size and date when its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&

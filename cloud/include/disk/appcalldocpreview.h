@@ -1,7 +1,7 @@
 #pragma once
 // Reports to the service every 40 seconds that the account is online, from login to logoff.
 //
-// Any thread may emit the signals. The reports are sent on a thread of the object's own, so that nobody waits for them.
+// Any thread may emit the signals. The object sends the reports on its own thread, so that nobody waits.
 #include <QObject>
 #include <QThread>
 #include <memory>

@@ -1,10 +1,8 @@
 #pragma once
-// The base of both managers of the classic API. It offers hosts and their pages listings, file operations, web pages,
-// accounts and companions.
+// The base of both managers of the classic API, with what they offer hosts and their pages.
 //
-// CloudDiskManager transfers the disk's tasks, CloudManager those of the classic tree. They differ in Facts and in the
-// virtual functions near the end. Functions work on the caller's thread; most return 0 for success. No lock is held
-// during a request.
+// CloudDiskManager works on tasks of the disk, CloudManager on those of the classic tree. They differ in Facts and in
+// the virtual functions near the end. Functions work on the caller's thread; most return 0 for success.
 #include <QAtomicInt>
 #include <QJsonObject>
 #include <QList>
@@ -136,7 +134,8 @@ protected:
     virtual ~ClassicManager();
 
     using Net = QSharedPointer<CloudNetBase>;
-    // Return a client that is logged in, or null. NodesOwnType as businessType means that of the node.
+    // Return a client that is logged in, or null; `code` then tells why. NodesOwnType as businessType means that of the
+    // node.
     static constexpr int NodesOwnType = 20;
     Net getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType);
     static Net clientFor(const QString& account, int businessType);
@@ -149,7 +148,6 @@ protected:
     qint64 sendFile(const std::shared_ptr<TaskRun>& run, const QSharedPointer<CloudFile>& file,
                     const CloudNetUploadRequestParam& target);
     std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file);  // for a DownloadRun
-    // Tells the service to drop an unfinished upload.
     static qint64 dropUpload(const QString& account, const QString& taskId);
 
     // Lists one page of a folder, or of the account's families or groups. path is set for folders of families, as the
@@ -164,10 +162,9 @@ protected:
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
     // Starts a batch task at the service of that space.
     static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
-    // Returns the path of the folder that holds this item.
     static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf(QLatin1Char('/')))); }
 
-    // Called after each successful upload. Notes if the file went into the folder of captured videos.
+    // Notes if this upload went into the folder of captured videos.
     void noteUploaded(const CloudFileBase& file);
 
     virtual const TaskBook& book() const = 0;  // the tasks that this manager transfers
@@ -176,11 +173,10 @@ protected:
     virtual QString accountOf(int id) const = 0;  // id of a node, or of a user as pages name them
     virtual QString chosenDownloadDir() const = 0;
 
-    // Sends a signed request to the log service, without a login. answer gets what the service has answered, if
-    // anything.
+    // Sends a signed request to the log service, without a login.
     static qint64 askLogService(const QString& url, const QMap<QString, QString>& params, const QString& signature,
                                 const QStringList& numbers, const H5UploadLogParam&, QJsonObject& answer);
-    // Signs a request of uploadLogFile() or getUploadLogFileUrl(). Each manager signs in its own way.
+    // Signs a request of uploadLogFile() or getUploadLogFileUrl().
     virtual QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) = 0;
 
     const Facts m_facts;

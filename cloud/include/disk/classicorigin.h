@@ -10,10 +10,10 @@ class ClassicOrigin : public DownloadOrigin {
 public:
     struct Drive {
         std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;  // a new client, or null and why
-        // Looks the file up in the service's current listing.
+        // Asks what the service knows about the file now.
         std::function<qint64(const CloudFile& file, QSharedPointer<CloudFile>& now)> look;
-        // True for the disk, false for the classic tree. Only for the disk, the host is told which address is in use
-        // and whether it works. Only the disk's files can have slices, whose rows belong to the keys of its tasks.
+        // False for the classic tree. Then there are no slices, because their rows need keys of the disk's tasks. And
+        // the host isn't told which address is in use and whether it works.
         bool isOfDisk;
     };
     ClassicOrigin(const CloudFile& file, const Drive& drive);
@@ -43,8 +43,8 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
-    // Stands for the revision if the service no longer describes the file. It is new in each run, so the run doesn't
-    // continue with earlier bytes, whose content nobody knows. The listed digest still has to match.
+    // Replaces the revision if the service no longer describes the file. It is new in each run, so that no earlier
+    // bytes are used. The listed digest still has to match.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;

@@ -1,6 +1,6 @@
 #pragma once
-// The disk manager of the classic API. It transfers the disk's files in families and groups, and all files if the PDS
-// API doesn't serve the account. It also answers the disk façade's pages.
+// The disk manager of the classic API. In families and groups it downloads files and creates folders. It uploads files
+// only to those that the PDS API doesn't serve. It also answers the disk façade's pages.
 //
 // A transfer uses the calling thread's run, or begins one if a host calls the function.
 #include "core/singleton.h"
@@ -37,8 +37,8 @@ public:
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
-    // Searches the folder of a shared space to which this upload goes. Sets found to the first entry that fits, if
-    // there is one.
+    // Searches the folder of a shared space to which this upload goes. Sets found to an entry that fits, if there is
+    // one.
     qint64 findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
                       CloudFileBasePtr& found);
     qint64 getIndividualContent(const CloudFindContentRequest&, std::function<void(QVector<CloudFile2>&, bool)> onPage,

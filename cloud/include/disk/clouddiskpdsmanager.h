@@ -1,9 +1,10 @@
 #pragma once
-// The disk manager of the PDS API. It transfers files, creates folders, and does file operations for pages.
+// The disk manager of the PDS API. It works on all tasks of the personal disk and the safe box, and uploads files to
+// the families and groups that this API serves. It also does file operations for pages.
 //
 // Functions work on the caller's thread; most return 0 for success. A transfer uses the calling thread's run, or begins
 // one if a host calls the function. Net clients write into copies of the tasks' records, because the cache has to
-// notice each change. No lock is held during a request.
+// notice each change.
 #include <QMap>
 #include <QSharedPointer>
 #include <QVector>
@@ -49,12 +50,10 @@ public:
     qint64 getBatchDownloadFileUrls(const Files& tasks, Files& succeeded, Files& failed) override;
     qint64 uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) override;
     qint64 batchUploadComplete(Files& tasks) override;
-    // Called before the service is asked to create new files. Stores their digests with the tasks, in case the answer
-    // never comes. Returns the lsids of files that have just changed: the service may have created them with their
-    // older content already.
+    // Called before the service is asked to create new files: see keepAnnounced() in disk/taskfacts.h.
     QStringList keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
-    // A host has sent this task's file by a client of its own. Stores the service's answer in the task. False: the
-    // record doesn't belong to a task.
+    // A host has created this upload at the service by a client of its own. Stores the service's answer in the task.
+    // False: the record doesn't belong to a task.
     bool keepCreated(const QSharedPointer<CloudFile>& file, const CreatedUpload& upload);
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
                                 CloudNetUploadPDSResponse& response, const QMap<QString, QString>& params) override;

@@ -2,8 +2,7 @@
 // The manager of the classic tree. It transfers files, updates folders from the service, and answers the pages of the
 // classic façade.
 //
-// Ids are those of the tree's nodes (cache/cloudcache.h). The functions for transfers take the run of the node's entry
-// by themselves (cache/taskrun.h).
+// Ids are those of the tree's nodes (cache/cloudcache.h). The functions for transfers take the run by themselves.
 #include "core/singleton.h"
 #include "disk/classicmanager.h"
 #include "schedule/arrival.h"
@@ -72,7 +71,8 @@ private:
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
     qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);
-    // Stores the listed nodes in the tree. Those of `before` that aren't listed any more are deleted.
+    // Stores the listed nodes in the tree. Those of `before` that aren't listed any more are deleted, unless an upload
+    // needs them.
     bool merge(int folderId, const Files& nodes, const QSet<int>& before);
     qint64 createDir(const QString& name, int parentId, int& id);
 };

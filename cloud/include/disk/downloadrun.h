@@ -1,6 +1,6 @@
 #pragma once
 // Downloads one file for its task and puts it in its place on the local disk. Bytes of an earlier run aren't fetched
-// again if the service still has the same content.
+// again if they are known to belong to the service's present content.
 //
 // A DownloadOrigin gets the file's address, which differs between drives and APIs. The calling thread has the task's
 // run.
@@ -31,8 +31,8 @@ public:
     virtual bool hasOtherAddress() const { return false; }
     virtual void hasFailed(qint64 /*code*/) {}  // an attempt has failed; another may follow
 
-    // These tell how the download goes on, for origins that tell the host. begins(): the local file is ready for bytes
-    // from the last address.
+    // These tell how the download goes on, for origins that tell the host. begins(): bytes may now come from the last
+    // address.
     virtual void begins(const CloudFile& /*file*/) {}
     virtual void hasArrived(const CloudFile& /*file*/) {}  // all bytes are here; the file may still get no place
     virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // called after the last attempt
@@ -40,8 +40,8 @@ public:
 
 class DownloadRun {
 public:
-    // With tellEnds, go() may leave a small file to the queue that waits for the disk (schedule/arrival.h). The queue
-    // then ends the run and calls tellEnds.
+    // With tellEnds, go() may leave a small file to the queue that waits for the local disk (schedule/arrival.h). The
+    // queue then ends the run and calls tellEnds.
     DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                 const TellEnds& tellEnds = {});
 
@@ -80,11 +80,11 @@ private:
     DownloadOrigin& m_origin;
     const TellEnds m_tellEnds;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
-    int m_fetches = 0;  // requests for the bytes so far, see mostFetches()
+    int m_fetches = 0;  // requests that count against mostFetches()
 
     // Of the current attempt:
     int m_tries = 0;           // requests for the bytes
-    bool m_isSmall = false;    // takesSmallFiles() has accepted the folder, too
+    bool m_isSmall = false;    // the file is small, and takesSmallFiles() has accepted its folder
     bool m_hasAddress = true;  // false: the last request for an address has failed
     QString m_url;
     DownloadSource m_source;

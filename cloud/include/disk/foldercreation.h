@@ -13,9 +13,8 @@ struct NameOwner {
 };
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
-// Lets threads that create something under the same name do so one after the other: an upload's folder, or its post in
-// a group. So each sees what the one before has created. The constructor waits for the name. If the stop test ends the
-// wait, isMine() is false.
+// Lets only one thread at a time create something under a name, for example an upload's folder. So the next thread sees
+// what is there. The constructor waits for the name. If the stop test ends the wait, isMine() is false.
 class NameInWork {
 public:
     NameInWork(const QString& name, const std::function<bool()>& isStopped);

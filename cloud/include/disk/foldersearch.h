@@ -7,17 +7,16 @@
 #include "net/pds/cloudnetpdsbase.h"
 
 using NodeTest = std::function<bool(const CloudFileBase&)>;
-// Sets found to the first entry that fits, if there is one. A code other than 0 means that the folder couldn't be
-// searched.
+// Sets found to an entry that fits, if there is one. A code other than 0 means that the folder couldn't be searched.
 using FolderSearch = std::function<qint64(const NodeTest& fits, CloudFileBasePtr& found)>;
 
-// Stops at entries that haven't changed since that time, in seconds since 1970. With 0 it looks at all.
+// The search ends at entries that were last changed before `since`, in seconds since 1970. 0: it looks at all.
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
                     CloudFileBasePtr& found);
 
 // Searches for what an earlier request of this task has created at the service, though its answer got lost
 // (cache/sameness.h). What belongs to another upload task doesn't count. sid is empty if nothing is found. Otherwise
 // the task's record gets the id, and the caller writes its row.
-// If the request is only seconds old, the service may still carry it out. Then this waits and searches once more.
+// If a file was requested only seconds ago, the service may still create it. Then this waits and searches once more.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    const std::function<bool()>& isStopped, QString& sid);

@@ -2,7 +2,7 @@
 // Functions that remove what a transfer leaves behind when it is given up.
 #include "base/records/cloudfilebase.h"
 
-// Deletes the download's partial file. The file must have exactly the name that the download gives it: any other file
+// Deletes the download's partial file, but only if it has exactly the name that the download gives it: any other file
 // may be the user's own.
 void removePartialFile(const CloudFileBase& download);
 // Deletes the rows of the slices of these files, in the background. A worker that still has such a task does the same

@@ -1,6 +1,6 @@
 #pragma once
-// The base of two managers with the PDS API: that of the personal disk (disk/clouddiskpdsmanager.h) and that of the
-// mounted drive (mount/cloudmountpdsmanager.h). It lists folders and sends the requests of pages.
+// The base of two managers with the PDS API: that of the disk (disk/clouddiskpdsmanager.h) and that of the mounted
+// drive (mount/cloudmountpdsmanager.h). It lists folders and sends the requests of pages.
 //
 // Functions work on the caller's thread with a client of their own, and most return 0 for success.
 #include <QJsonObject>

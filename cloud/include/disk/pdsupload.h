@@ -21,10 +21,9 @@ public:
 protected:
     // Returns the request that creates the upload.
     virtual CloudNetUploadRequestPDSParam describe();
-    // Finds the file that the upload replaces, and puts its id into the request. No other function does that. Only a
-    // file that this task has uploaded and nobody has changed since is replaced. Otherwise both files stay.
-    // If that file already has the right content, response() says that it exists. Returns an error if the service
-    // couldn't be asked.
+    // Finds the file that the upload may replace (disk/formerversion.h), and puts its id into the request. No other
+    // function does that. If that file already has the right content, response() says that it exists. Returns an error
+    // if the service couldn't be asked.
     virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
     // Called when the upload's target folder has vanished at the service. Returns 0 if it exists again and the task's
     // psid names it.
@@ -33,8 +32,8 @@ protected:
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }
 
     bool hasSameContent() override;
-    // Searches the folder for a file that an earlier request of this task has created, though its answer got lost. If
-    // there is one, response() says that the file exists.
+    // Searches the folder for the file that an earlier request of this task may have created without an answer. If it
+    // is there, response() says that it exists.
     qint64 findCopy(const QString& folder);
 
     const QSharedPointer<CloudNetPDSBase> m_client;

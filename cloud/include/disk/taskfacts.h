@@ -27,10 +27,9 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
 void noteFolder(TaskStore& store, CloudFile& upload);
 
 // ---- Uploads whose answer may have got lost
-// If the service knows the content, it creates the file as soon as it is asked. The answer may get lost, or this
-// process may end before it comes. So keepAnnounced() stores the digests with the tasks before the request goes out. It
-// returns the lsids of uploads that mustn't be requested yet: an older request may have created their files with
-// another content.
+// If the service knows the content, it creates the file as soon as it is asked, even if the answer gets lost. So
+// keepAnnounced() stores the digests with the tasks before the request goes out. It returns the lsids of uploads that
+// mustn't be requested yet: an older request may have created their files with another content.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
 // Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);

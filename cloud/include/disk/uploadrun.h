@@ -2,8 +2,7 @@
 // Uploads one local file for its task. An upload that was begun is continued if the local file is unchanged and the
 // service still knows the upload. Otherwise a new one begins. PdsUpload and ClassicUpload do this, each by its API.
 //
-// The calling thread has the task's run and waits for the end. What the upload learns about the task is stored in the
-// run's store.
+// The calling thread has the task's run and waits for the end.
 #include <QMap>
 #include <atomic>
 #include <functional>
@@ -48,7 +47,7 @@ protected:
     void setStage(int stage);
     void reach(qint64 bytes);
     // Returns whether the local file's digest is still the known one. `now` is the present digest, or empty if it
-    // couldn't be made. If they are equal, the file's new stamp is stored, so that the upload can go on.
+    // couldn't be made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
     // Sends a request, with several tries if it is repeatable. If the service doesn't answer or refuses, go() makes no
     // further attempt: it would get the same answer.

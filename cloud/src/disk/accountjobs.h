@@ -1,7 +1,6 @@
 #pragma once
-// Runs jobs after each login, in the background and in the order of the logins. Most jobs tell a companion. Each
-// companion has its own queue, so a silent one delays no other. If the login has ended before a job begins, the job is
-// dropped.
+// Runs jobs after each login, in the background and in the order of the logins. Each companion has its own queue, so a
+// silent one delays no other. A job is dropped if its account is no longer the current one when its turn comes.
 #include <QString>
 #include <functional>
 

@@ -1,4 +1,4 @@
-// Calls to the companions. The codes that they answer are returned unchanged.
+// Calls to the companions. Most codes that are returned here are the companions' own.
 #include "base/http/transportresult.h"
 #include "base/log.h"
 #include "disk/classicmanager.h"
@@ -12,7 +12,7 @@ CCloudBackupZone& backup() { return *CCloudBackupZone::instance(); }
 
 }  // namespace
 
-// The sync folder ends with the host. If it isn't connected, it isn't called: that would only delay the end.
+// The sync folder's program ends with the host. Without a connection it isn't asked to: that would only delay the end.
 ClassicManager::~ClassicManager() {
     if (CCloudSyncZone::isInstanceExist() && isSyncDiskConnected()) closeCloudSyncDiskExe();
 }
@@ -75,6 +75,6 @@ bool ClassicManager::closeBackupDiskExe() {
 }
 bool ClassicManager::callBackupDiskExe() { return backup().callCloudSyncDiskExe() == 0; }
 int ClassicManager::getBackupTransListCount() {
-    if (!CCloudBackupZone::isInstanceExist()) return 0;  // there was never a connection
+    if (!CCloudBackupZone::isInstanceExist()) return 0;  // don't create the link only for this
     return backup().get_nTransListSyncingCnt() + backup().get_nTransListWaitingCnt();
 }

@@ -15,7 +15,7 @@ namespace {
 constexpr int AlbumKind = 112, AlbumContentKind = 110, PhotoKind = 113;
 const QString DriveRoot = QStringLiteral("00019700101000000001");
 
-// Requests name items in these spaces by their ids, and items in shared spaces by their paths.
+// Requests name items in these spaces by their ids. In shared spaces most requests name them by their paths.
 bool isOwnSpace(int businessType) { return businessType == PersonalSpace || businessType == SafeBoxSpace; }
 
 QString firstPath(const QStringList& files, const QStringList& folders) {
@@ -30,7 +30,7 @@ QStringList idsOf(const QStringList& ids, const QStringList& paths) {
     return found;
 }
 
-// Returns Failed if the service has left out some items. After a success the caller may delete the originals.
+// Returns Failed if the service has left out some items: after a successful copy, a caller may delete the originals.
 qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     if (code != net::Success || (result.failedCatalogList.isEmpty() && result.failedContentList.isEmpty())) return code;
     CLOUD_LOG(level::critical) << " left out: catalogs = " << result.failedCatalogList
@@ -54,7 +54,7 @@ bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
 
 void ClassicManager::tellDone(const AccountWatch& watch, int operation, qint64 code, int requestSeq,
                               const QString& requestTag, const CloudFolder& folder) {
-    if (watch.hasLeft()) return;  // the page now belongs to another user
+    if (watch.hasLeft()) return;  // the user has logged out, or another one has logged in
     H5ResponseCommon answer;
     answer.requestTag = requestTag;
     answer.requestSeq = requestSeq;
@@ -194,7 +194,7 @@ qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
     const Net client = account.isEmpty() ? Net() : CloudNetFactory::create(account, FamilySpace, {}, &code);
     if (client) code = client->getDiskInfo(*info);
 
-    if (watch.hasLeft()) return code;  // the page now belongs to another user
+    if (watch.hasLeft()) return code;  // the user has logged out, or another one has logged in
     H5ResponseGetDiskInfo answer;
     answer.requestTag = param.requestTag;
     answer.requestSeq = param.requestSeq;
@@ -280,7 +280,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
     request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
     if (intoFamily) {
         for (QString& file : request.contentList)
-            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // an empty id would name the whole drive
+            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // an empty id would now name the whole disk
         if (!m_facts.copiesAnywhere) request.catalogList = param.directoryPaths;
         for (int i = 0; m_facts.copiesAnywhere && i < request.catalogList.size(); ++i) {
             const QString path = param.directoryPaths.value(i, "/");
@@ -296,7 +296,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
 }
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
-    constexpr int ShortestWithFolder = 4;  // parts of a file's path; a shorter path is that of the folder
+    constexpr int ShortestWithFolder = 4;  // parts of an item's path; a shorter path is sent whole
     const bool byId = isOwnSpace(param.businessType) || isFamilySpace(param.businessType);
     opCloudContentReq request;
     request.taskType = 2;
@@ -314,7 +314,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // These moves fail: they go to the safe box's client, which offers no batch tasks.
+    // The disk's manager can't move anything into the safe box: its client offers no batch tasks.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

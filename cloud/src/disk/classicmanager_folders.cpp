@@ -13,21 +13,20 @@ namespace {
 
 const QString StorageKey = QStringLiteral("cloudDir"), DownloadKey = QStringLiteral("DefaultDownloadPath");
 
-// Returns whether this user can safely keep files in the folder. On a shared disk, another user may have created it to
-// get everybody's files. Or it may be closed to this user, for example if it belongs to the administrator.
+// Returns whether this user can safely keep files in the folder. If several people use the computer, another one may
+// have created it to get everybody's files. Or only the administrator may write to it.
 bool isForUs(const QString& folder) { return !isSomebodyElses(folder) && isDownloadPathWritable(folder); }
 
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;
-    // A new folder is private: it gets all files that this user opens, and other people may use the disk, too. An
-    // existing folder keeps its rights.
+    // A new folder is private, because other people may use the local disk, too. An existing folder keeps its rights.
     const auto make = [&] { return QDir(parent).mkdir(name) && makePrivateFolder(path); };
     const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || make());
     return isThere && isForUs(path) ? path : QString();
 }
 
-// Uses the second volume if there is one, so that the system's volume doesn't fill up. If no other volume can be used,
-// takes the system's volume.
+// Uses the system's volume only if no other can be used, so that it doesn't fill up. A CloudBook has one large volume
+// for the system and for files.
 QString folderOnSomeVolume(const QString& name) {
     const QStringList volumes = getVolumeIds();
     for (int i = isVorDunaCloudBook() ? 0 : 1; i < volumes.size(); ++i) {

@@ -11,7 +11,6 @@ namespace {
 
 using FileVector = QVector<QSharedPointer<CloudFileBase>>;
 
-// Returns a request for the wanted page, with what all listings need.
 CloudContentReqBase pageRequest(const H5fileListParam& param) {
     CloudContentReqBase request;
     request.account = param.account;

@@ -66,7 +66,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
 qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind,
                                  Files& nodes) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    // accountOf() needs these: that of CloudManager the node's id, that of CloudDiskManager the accountId.
+    // accountOf() needs one of the next two: CloudManager the id, CloudDiskManager the accountId.
     folder->id = file.id.loadAcquire();
     folder->accountId = file.accountId.loadAcquire();
     folder->operType = file.operType.loadAcquire();

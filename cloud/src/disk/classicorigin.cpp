@@ -42,12 +42,11 @@ qint64 ClassicOrigin::connect() {
     return code == task::Ok ? qint64(task::Failed) : code;
 }
 
-// Looks the file up again, because the listing that the task knows may be old. This is needed if there are bytes of an
-// earlier run, after a failed attempt, and for a large file without digest and revision.
-// Earlier bytes are given up only if the service says that the file is gone. If its answer isn't clear, they are kept
-// for a later run.
+// The listing that the task knows may be old. So this looks the file up again if there are bytes of an earlier run,
+// after a failed attempt, and for a large file without digest and revision. If the service doesn't describe the file
+// any more, earlier bytes are given up. If it can't be asked, they are kept for a later run.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
-    // find() was called before in this attempt: a small file may be in memory already.
+    // find() was already called in this attempt, so a small file may be in memory.
     const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();
     const bool isBegun =
         isInMemory || QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));

@@ -24,8 +24,8 @@ constexpr int TakeFreeName = 2;
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
 
-// resume() gives this code when it has looked at the upload's state. A failed transfer doesn't give it: the file may be
-// complete at the service, and only the last answer lost.
+// True only for the code by which resume() says that there is nothing to continue. Codes of a failed transfer don't
+// count: the file may be complete at the service, and only the last answer lost.
 bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::ParentMissing; }
 
 // ---- Continuing an upload
@@ -76,10 +76,9 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     }
 }
 
-// Checks that the finished file is still in its folder, because somebody may have deleted it. A renamed or edited file
-// keeps its id. There are three looks, as the list may show a new file a moment later.
-// If this run has announced the file within the last minute, there is no look. Of thousands of small files some lose an
-// answer, and each look lists the whole folder.
+// Checks that the finished file is still in its folder, because somebody may have deleted it. The list may show a new
+// file a moment later, so there are up to three looks. Each lists the whole folder. So files that this run has
+// announced within the last minute aren't checked: there may be thousands.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
@@ -166,9 +165,9 @@ qint64 ClassicUpload::create() {
     return task::Ok;
 }
 
-// If the service has the content, the request creates the file at once. If the answer gets lost or this process ends,
-// another request would create a second file. So the digest is stored before the request goes out, and the next request
-// first looks for that file.
+// If the service has the content, the request creates the file at once. If the answer gets lost, another request would
+// create a second file. So the digest is stored before the request goes out, and the next one first looks for that
+// file.
 qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     bool wasOffered = !m_file->getMD5().isEmpty();
     qint64 looked = task::Ok;

@@ -139,7 +139,7 @@ qint64 CloudDiskManager::GetOptionRecordNSD(const H5TransferInfoNSDReq& request,
     return CCloudSyncZone::instance()->getOptionRecord(request, result);
 }
 int CloudDiskManager::getTransListCount() {
-    if (!CCloudSyncZone::isInstanceExist()) return 0;  // there was never a connection
+    if (!CCloudSyncZone::isInstanceExist()) return 0;  // don't create the link only for this
     return CCloudSyncZone::instance()->get_m_nTransListSyncingStatusCnt();
 }
 

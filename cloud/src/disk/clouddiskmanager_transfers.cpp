@@ -104,8 +104,8 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
         auto made = isAlbum ? QSharedPointer<CloudPhoto>::create().staticCast<CloudFolder>()
                             : QSharedPointer<CloudFolder>::create();
         code = client->createCatalog(request, made);
-        // The folder may exist: only the answer got lost, or the name is taken. A second request wouldn't help, so look
-        // for the folder.
+        // The folder may exist: maybe only the answer got lost, or the name is taken. So look for it before the next
+        // request.
         const auto isThere = [&folder](const CloudFileBase& node) {
             return node.nodeType == NodeFolder && node.getname() == folder->getname();
         };

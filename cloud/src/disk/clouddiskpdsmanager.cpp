@@ -20,8 +20,8 @@ QString boxSessionFor(const CloudFileBase& task, const QString& account) {
     return AccountManager::instance()->safeBoxSession(account, task.getSessionId());
 }
 
-// Returns an unfinished transfer of the safe box, or null. It is enough to look at the tasks at the top, because a
-// folder's status follows from what lies below it.
+// Returns a transfer of the safe box that runs, is paused or has failed, or null. It is enough to look at the tasks at
+// the top, because a folder's status follows from what lies below it.
 CloudFileBasePtr pendingTransfer() {
     const CloudDiskCache& cache = *CloudDiskCache::instance();
     const int account = cache.accountId();
@@ -38,7 +38,7 @@ CloudFileBasePtr pendingTransfer() {
 void pushSafeBoxSessionToH5() {
     const CloudFileBasePtr task = pendingTransfer();
     const QString account = task ? CloudDiskCache::instance()->accountOf(*task) : QString();
-    if (MailAccount::hasLeft(account)) return;  // the page now belongs to another user
+    if (MailAccount::hasLeft(account)) return;  // the user has logged out, or another one has logged in
     const QString session = task ? boxSessionFor(*task, account) : QString();
     if (session.isEmpty()) {
         CLOUD_LOG(level::critical) << "|info=safe box sessionId is empty.";

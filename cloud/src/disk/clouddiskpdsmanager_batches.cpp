@@ -121,8 +121,8 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
 }
 
 // Creates many uploads with one request. Leaves out files that an older request may have created with another content,
-// and files that have an id at the service: only PdsUpload finds out whether those may be replaced. If a file is
-// refused, the reason isn't stored, because the file's own request gets it again.
+// and files that have an id at the service: only PdsUpload finds out whether those may be replaced. Stores no reason if
+// a file is refused: the file's own request gets it again.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);

@@ -34,7 +34,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
     // With a session, the service would look for the name in the safe box.
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});
-    // At the top, a folder with this name may belong to somebody else.
+    // At the top, an existing folder with this name may not be this upload's.
     const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();
     return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);
 }
@@ -112,8 +112,8 @@ qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder,
         if (isThere) return code;
         if (code == task::Ok) code = findInFolder(*client, space, folder->getpsid(), 0, isIt, found);
     }
-    // If the service refuses this search, the folder counts as in place, and the next request reports the refusal. Only
-    // ParentMissing means that it is gone.
+    // If the service refuses this search, the folder counts as in place, and the next request reports the refusal. But
+    // after ParentMissing it counts as gone, like the folder above.
     const bool isRefused = code != task::ParentMissing && (task::isOfService(code) || task::isLasting(code));
     isThere = found || isRefused;
     return isRefused || code == task::ParentMissing ? qint64(task::Ok) : code;

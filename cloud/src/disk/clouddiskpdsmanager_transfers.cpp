@@ -9,8 +9,8 @@
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 
-// If the bytes were sent, the report of the upload has taken over the run when this returns 0. If the run is still
-// here, the service had the file.
+// Returns 0 if the bytes were sent or the service had the file already. In the first case, the upload's report has
+// taken over the run.
 qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>& params) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const auto file = cache.getCloudFileByLsid(lsid);
@@ -54,8 +54,8 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
     return run->isMine() ? task::StopRequested : task::Ok;  // still here: it was revoked in the last moment
 }
 
-// The host asks how uploads into the folder for video captures have ended. isEnd is false if the upload's report
-// follows, which then calls this.
+// The host asks how uploads into the folder for video captures have ended. isEnd is false if the upload's report or
+// another try follows, which then calls this again.
 void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd) {
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (!isEnd || code == task::StopRequested) return;

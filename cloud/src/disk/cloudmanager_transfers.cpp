@@ -18,7 +18,7 @@ CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
 
 QString sidOf(const QSharedPointer<CloudFolder>& folder) { return folder ? folder->getsid() : QString(); }
 
-// Returns the folder at the service for this file.
+// Names the folder at the service to which the file goes.
 CloudNetUploadRequestParam targetOf(const CloudFile& file) {
     constexpr int album = 112, albumFile = 110, music = 113, musicFile = 300;
     const auto folder = tree().getCloudFolderById(file.realDownloadId);
@@ -56,8 +56,8 @@ qint64 CloudManager::transfer(int id, const Transfer& work, const TellEnds& tell
     return code;
 }
 
-// Uploads the file into its folder. Somebody may delete that folder at the service at any time, even while the last
-// bytes are sent. Then it is created again.
+// Uploads the file. Somebody may delete its folder at the service at any time, even while the last bytes are sent. Then
+// the folder is created again.
 qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
     constexpr int MostFolders = 5;
     const auto isRevoked = [&run] { return run->isRevoked(); };

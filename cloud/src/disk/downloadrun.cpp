@@ -29,7 +29,7 @@
 #include "transfer/taskresult.h"
 
 constexpr int MostTries = 3;
-constexpr int MostWaits = 60;      // waits of a second, while another download has the partial file
+constexpr int MostWaits = 60;      // waits of a second, while another download or program has the file
 constexpr int LongestPath = 4095;  // bytes; the system opens no file with a longer path
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
@@ -60,7 +60,7 @@ qint64 DownloadRun::go() {
 
 qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
-    const bool isFirst = m_file->isAskedAgain == 0;  // else the file may be complete and only lack its place
+    const bool isFirst = m_file->isAskedAgain == 0;  // false: requested again, maybe with a complete partial file
     for (int tries = 1, waits = 0; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;
         m_isSmall = isFirst && m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
@@ -94,7 +94,7 @@ qint64 DownloadRun::attempt() {
     m_file->isAskedAgain = 0;  // before the address is read, so that no later request is missed
     m_origin.begin();
     m_tries = 0;
-    m_hasAddress = true;  // the record may have an address from a listing
+    m_hasAddress = true;  // the record may have one from getBatchDownloadFileUrls()
     if (const qint64 code = findAddress()) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath)
         return REFUSED(task::LocalPathTooLong)
@@ -113,8 +113,9 @@ qint64 DownloadRun::findAddress() {
     timer.start();
     m_source = {m_file->size, m_file->getcontentHash(), m_file->getcontentHashAlgorithm(), m_file->getrevisionId()};
     m_url = QString::fromStdString(m_file->getDownloadUrl());
-    // The record may have an address from a listing. A large file always needs a request, and so does a file without a
-    // hash: nobody would notice a wrong byte, or know whether a later run continues the same content.
+    // The record may have an address from getBatchDownloadFileUrls(). A file in slices always needs a new one, and so
+    // does a file without a hash: nobody would notice a wrong byte, or know whether a later run continues the same
+    // content.
     const bool isKnown =
         !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
     const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
@@ -160,8 +161,8 @@ qint64 DownloadRun::lookOnceMore() {
 
 // ---- the bytes ----
 
-// Returns whether another task of the same folder has brought this local file. If two files of a folder have the same
-// name and content, they may share one local file.
+// Returns whether another task of the same folder has downloaded this local file. If two files of a folder have the
+// same name and content, they may share one local file.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
     if (file.getplsid().isEmpty()) return false;  // the user has chosen this file, and what it replaces
     const auto other =
@@ -169,8 +170,8 @@ static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QStri
     return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
 }
 
-// Returns whether this local file is being uploaded. Then it mustn't be replaced: the upload would send the new
-// content, and there may be no other copy of the old one.
+// Returns whether an upload of this local file is unfinished. Then the file mustn't be replaced: the upload would send
+// the new content, and there may be no other copy of the old one.
 static bool isOnItsWayUp(TaskStore& store, const QString& path) {
     const TaskBook::Tasks uploads = store.book().uploadsOf(path);
     return std::any_of(uploads.begin(), uploads.end(),
@@ -178,7 +179,7 @@ static bool isOnItsWayUp(TaskStore& store, const QString& path) {
 }
 
 qint64 DownloadRun::receive() {
-    if (isStopped()) return task::StopRequested;  // a stop has deleted the partial file: don't create it again
+    if (isStopped()) return task::StopRequested;  // a stop deletes the partial file: don't create it again
     // A stop deletes the partial file at the task's path, so the task needs that path now. It may still have the final
     // one, for example if the process was killed right after the file had arrived.
     if (!m_file->getlocalPath().endsWith(partialDownloadPath({}, *m_file)))
@@ -251,7 +252,7 @@ void DownloadRun::countFetch() {
 
 bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetches < m_origin.mostFetches(); }
 
-// Downloads a small file without a stream and its progress. Returns false if a stream has to do it.
+// Downloads a small file by quickFetch(). Returns false if a stream has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
     const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // left to a stream, which tells the exact error
     if (m_file->currentSize != 0 || isLastFetch) return false;
@@ -315,7 +316,7 @@ qint64 DownloadRun::refreshAddress(QString& newUrl) {
 
 qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     qint64 code = task::Failed;
-    // Without a hash or a revision, nobody knows whether the bytes of an earlier run have the same content.
+    // With neither a hash nor a revision, nobody knows whether the bytes of an earlier run have the same content.
     bool beginsAnew = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
     do {
         qint64 offset = 0;

@@ -32,8 +32,8 @@ QString nameOf(const CloudFolder& folder, const QString& path) {
     return folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower();
 }
 
-// Creates one folder under a name that was free a moment ago. If the name is taken now, it may be this upload's own
-// folder: an earlier request has created it, and only the answer got lost.
+// Creates one folder under a name that was free a moment ago. If the name is taken now, maybe an earlier request has
+// created this very folder, and only the answer got lost.
 class FolderCreation {
 public:
     // hasOwnPlace: hardly anybody else creates something in the folder above. So the name counts as free until the

@@ -1,5 +1,5 @@
-// Requests of the host's pages. Each function sends one, for the account and space that the page names, and returns the
-// service's code. The page decides whether to try again.
+// Requests of the host's pages, for the account and space that the page names. The page gets the result and decides
+// whether to try again.
 #include <QJsonDocument>
 
 #include "account/mailaccount.h"

@@ -84,8 +84,8 @@ qint64 PdsUpload::checkFormer() {
 }
 
 // The service doesn't know the upload, maybe because it is complete and only the answer got lost. A new upload would
-// then replace what another device has saved since. So this asks once more to complete it. Returns 0 if it is complete,
-// and ParentMissing if it isn't. Any other code: nobody knows yet.
+// then replace what another device has saved since. So this reports the end once more. Returns 0 if the upload is
+// complete, and ParentMissing if it isn't. Any other code: nobody knows yet.
 qint64 PdsUpload::askForEnd() {
     CloudNetUploadPDSResponse begun;
     begun.m_strFileId = m_file->getsid();
@@ -116,9 +116,9 @@ bool PdsUpload::hasSameContent() {
     return keepIfSame(known, code == task::Ok ? now.m_strContentHash : QString());
 }
 
-// Fetches addresses for the next parts that have none. With allExpired, all unfinished parts need new ones. While parts
-// are sent, the coordinator calls this on its own thread, which alone changes the records of the parts. At that moment
-// no part without an address is being sent.
+// Fetches addresses for the next parts that have none. With allExpired, all unfinished parts need new ones. During the
+// transfer, the coordinator calls this on its own thread, which alone changes the records of the parts. No part that
+// gets a new address is being sent at that moment.
 qint64 PdsUpload::fetchAddresses(bool allExpired) {
     QString newest;
     qint64 code = task::Ok;
@@ -172,7 +172,7 @@ qint64 PdsUpload::create() {
     if (code != task::Ok)
         return REFUSED(code) << " id = " << m_file->id << ", name = " << m_file->getname()
                              << ", get upload task error. err = " << code;
-    // The service has the file already, with the content that was hashed. That counts even if the local file has
+    // If the service has the file already, with the content that was hashed, that counts even if the local file has
     // changed since: a second request would create a second file.
     const bool isThere = m_response.m_bRapidUpload || m_response.m_bExist;
     if (!isThere && fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
@@ -372,8 +372,8 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     return task::Ok;
 }
 
-// If somebody has moved the target folder at the service, the upload must not replace a file in it. Then the task
-// forgets its ids there and waits for a new folder.
+// If somebody has moved the target folder at the service, nothing in it may be replaced. Then the task forgets its ids
+// there and waits for a new folder.
 qint64 PdsUpload::missMovedFolder() {
     const CloudFileBasePtr folder = store().at(m_file->getplsid());
     const qint64 code = CloudDiskPDSManager::instance()->missMovedDirs(folder);

@@ -2,8 +2,7 @@
 
 #include "core/timermanager.h"
 
-// Every transfer of the safe box calls this. So it only sets a timer, which later asks whether the session is still
-// needed.
+// Every transfer of the safe box calls this, so it only sets a timer.
 void SafeBoxKeepAlive::start() {
     if (m_isArmed.exchange(true)) return;
     TimerManager::instance()->addTask(m_interval, [this] {

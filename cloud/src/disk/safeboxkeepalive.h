@@ -1,9 +1,9 @@
 #pragma once
-// Keeps the safe box open while it has unfinished transfers. At each interval, the host's pages get its session and use
-// it, so that the service doesn't end it.
+// Keeps the safe box open while its transfers need it. At each interval, the host's pages get its session and use it,
+// so that the service doesn't end it.
 //
-// A timer does the work until the process ends. Until then the object has to live. Any thread may call start(); if a
-// push is due already, it does nothing.
+// The object has to live until the process ends, because a timer uses it. Any thread may call start(); if a push is due
+// already, it does nothing.
 #include <atomic>
 #include <chrono>
 #include <functional>

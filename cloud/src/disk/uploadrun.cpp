@@ -27,8 +27,7 @@ namespace {
 
 using FilePtr = QSharedPointer<CloudFile>;
 
-// Remembers the latest upload task of each local file. When the user stops an upload and requests it again, the service
-// may still be working on the last bytes of the stopped one.
+// Remembers the latest upload task of each local file, so that a new task can take over what a stopped one has begun.
 class LatestUploads {
 public:
     FilePtr of(const TaskStore& store, const FilePtr& file) {
@@ -207,11 +206,11 @@ bool UploadRun::liesElsewhere() {
     return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 
-// Returns whether the service already has this file, so that nothing has to be sent. This can be so if the upload had
-// finished and was requested again.
+// Returns whether nothing has to be sent: the upload had finished and was requested again, and the file is still the
+// same.
 //
-// If the file's stamp has changed, the digest decides. Maybe a backup has only linked the file, or it was restored with
-// another date. But an encrypted container keeps its size and date when its content changes.
+// If the file's stamp has changed, the digest decides. Maybe a backup has only linked the file. But an encrypted
+// container keeps its size and date when its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it

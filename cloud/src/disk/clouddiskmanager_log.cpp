@@ -31,7 +31,7 @@ QString CloudDiskManager::signLogRequest(const QMap<QString, QString>& params, c
 int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
     constexpr int Refused = -1;
     param.time = QDateTime::currentMSecsSinceEpoch();
-    H5UploadLogParam request = param;  // the caller's record keeps the plain account, for another try
+    H5UploadLogParam request = param;  // param keeps its account, because the caller may try again with it
     request.account = QString::fromLatin1(param.account.toUtf8().toBase64());
     QString uploadId, url;
     if (getUploadLogFileUrlNew(request, uploadId, url) != net::Success) return Refused;

@@ -251,8 +251,8 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (const qint64 unknown = findFormer(request)) return unknown;
     if (m_response.m_bExist) return task::Ok;
     if (m_file->getsid().isEmpty()) {
-        // If this run stops before the new content is hashed, the digests of the old content would count as the new
-        // one's.
+        // Forget the old content's digests. If this run stopped before the new content is hashed, they would count as
+        // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
         // findFormer() has searched for a copy of this content. If the file changes while it is hashed, keepAnnounced()

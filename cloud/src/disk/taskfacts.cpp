@@ -26,7 +26,7 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
     if (!folder) return;
     if (folder->operType == OperUpload && folder->getsid() == task->getpsid()) {
         store.book().folderIsGone(folder->getlsid(), folder->getsid());
-        store.book().goOn({folder->getlsid()});  // not if the user has paused it
+        store.book().goOn({folder->getlsid()});  // does nothing if the user has paused it
     }
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // also if another task has reported the folder before
 }
@@ -50,7 +50,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
             continue;
         }
         same::noteStamp(*file, upload->source);
-        // The file of the first request may appear late, and a later search has to find it by this time.
+        // Keep the time of the first request: its file may appear late, and a later search finds it by this time.
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);

@@ -150,8 +150,7 @@ protected:
     std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file);  // for a DownloadRun
     static qint64 dropUpload(const QString& account, const QString& taskId);
 
-    // Lists one page of a folder, or of the account's families or groups. path is set for folders of families, as the
-    // answer tells it.
+    // Lists one page of a folder, or of the account's families or groups. path is set only for folders of families.
     qint64 listPage(const H5fileListParam&, FileList& nodes, int& total, QString& path);
     // Lists the next part of a folder of the personal disk or the safe box, with up to three tries. Returns 0 for the
     // last part, and CloudNetBase::MorePages for those before.

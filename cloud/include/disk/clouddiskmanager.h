@@ -37,8 +37,7 @@ public:
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
-    // Searches the folder of a shared space to which this upload goes. Sets found to an entry that fits, if there is
-    // one.
+    // Searches the folder of a shared space to which this upload goes. Sets found if an entry fits.
     qint64 findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
                       CloudFileBasePtr& found);
     qint64 getIndividualContent(const CloudFindContentRequest&, std::function<void(QVector<CloudFile2>&, bool)> onPage,

@@ -190,7 +190,7 @@ qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
     const QString account = accountOf(param.userID);
     const AccountWatch watch(account);
     qint64 code = net::Failed;
-    // These are always the sizes of the account's family space, whatever type the page has sent.
+    // These are always the sizes of the family space, whatever type the page has sent.
     const Net client = account.isEmpty() ? Net() : CloudNetFactory::create(account, FamilySpace, {}, &code);
     if (client) code = client->getDiskInfo(*info);
 

@@ -54,7 +54,7 @@ QString ClassicManager::cloudFileStorageDir() {
         return chosen;
     }
     const QString stored = settings.getValue(StorageKey, QString()).toString();
-    // An older client used a folder at the root of a volume, which isn't used any more.
+    // Don't use the folder of an older client, which lies at the root of a volume.
     if (!stored.isEmpty() && CXDir::exists(stored) && isForUs(stored) && !stored.contains("/682MainDiskDownload"))
         return stored;
     const QString made = createCloudStorageDir();

@@ -204,7 +204,7 @@ void ClassicUpload::keepOffer(const QString& digest) {
         putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}, {CloudDiskDb::askedAt, ServiceClock::instance().now()}});
     if (!row.task) return;
     store().rows().note({row});
-    store().rows().nowNoted({row.task});  // shares a transaction with other threads, as many files begin at a time
+    store().rows().nowNoted({row.task});  // shares a transaction with other threads
     m_isOffered = true;
 }
 
@@ -238,7 +238,7 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     const bool canBeFound = m_isOffered && m_file->askedAt != 0 && m_stamp.size <= largestQuickSend;
     if (canBeFound) return store().rows().withNext(row);
     store().rows().note({row});
-    store().rows().nowNoted({known});  // shares a transaction with other threads, as many files begin at a time
+    store().rows().nowNoted({known});  // shares a transaction with other threads
 }
 
 void ClassicUpload::finishWithoutTransfer(int stage, const QString& sid) {

@@ -1,8 +1,7 @@
 #pragma once
-// Tells the service every 40 seconds that this account's client is there, from its login to its logoff.
+// Reports to the service every 40 seconds that the account is online, from login to logoff.
 //
-// The signals may come from any thread. Reports go out on a thread of the object's own, so that nobody waits
-// for them.
+// Any thread may emit the signals. The object sends the reports on its own thread, so that nobody waits.
 #include <QObject>
 #include <QThread>
 #include <memory>
@@ -28,5 +27,5 @@ private:
     void stopTimer();
 
     const std::shared_ptr<QThread> m_thread;
-    int m_timer = 0;  // 0: none runs; of the object's thread
+    int m_timer = 0;  // 0: none runs; only the object's thread uses it
 };

@@ -1,5 +1,5 @@
 #pragma once
-// The kind of a file or folder, as records carry it, from the one that pages use, and back.
+// Functions that convert the type of a file or folder between the numbers that pages use and those of records.
 
 int getCloudFileBaseType(int catalogType, int businessType, bool isFile);
 int getH5CatalogType(int baseType);

@@ -1,11 +1,8 @@
 #pragma once
-// What both managers of the classic API offer a host and its pages: listings, file operations, web pages,
-// account and companion forwards.
+// The base of both managers of the classic API, with what they offer hosts and their pages.
 //
-// CloudDiskManager serves the transfer tasks of the disk façade, CloudManager the classic tree. What differs
-// between them is a fact in Facts, or one of the few virtual questions at the end; nothing here is written
-// twice. Each call works on the caller's thread and returns a code, 0 for success. It makes a client of its
-// own and keeps nothing of it. Whoever fills a list appends to it. No lock is held across a request.
+// CloudDiskManager works on tasks of the disk, CloudManager on those of the classic tree. They differ in Facts and in
+// the virtual functions near the end. Functions work on the caller's thread; most return 0 for success.
 #include <QAtomicInt>
 #include <QJsonObject>
 #include <QList>
@@ -34,7 +31,7 @@ public:
     using Files = QVector<QSharedPointer<CloudFileBase>>;
     using FileList = QList<QSharedPointer<CloudFileBase>>;
 
-    // ---- folders on this machine (classicmanager_folders.cpp); empty: none could be found or made ----
+    // ---- folders on this computer (classicmanager_folders.cpp); an empty path: none could be found or created ----
     QString cloudFileStorageDir();
     QString mkDownloadDefaultDir();
     QString mkSyncDefaultDir(int selector = -1);
@@ -47,11 +44,11 @@ public:
     qint64 h5GetDynamicInfo(const H5fileListParam&, QVector<QSharedPointer<UserLatestDynamicInfo>>& posts);
     qint64 h5GetCatalogInfo(const H5fileListParam&, QVector<QSharedPointer<CloudFolder>>& catalogs);
 
-    // ---- what pages do with files (classicmanager_files.cpp) ----
-    qint64 h5CreateDir(const H5CreateDirParam&);  // these three answer with event 163, too
+    // ---- operations on files (classicmanager_files.cpp) ----
+    qint64 h5CreateDir(const H5CreateDirParam&);  // these three also send EventOperationDone to the host
     qint64 h5DeleteContent(const H5DeleteContentsParam&);
     qint64 h5MoveContent(const H5MoveContentsParam&);
-    qint64 h5GetDiskInfo(const H5GetDiskInfoParam&);  // answers with event 165
+    qint64 h5GetDiskInfo(const H5GetDiskInfoParam&);  // also sends EventDiskSize
     qint64 h5GetFileVerInfo(const CloudContentReqBase&, QVector<CloudFile>& versions);
     qint64 h5MgtFileVer(const CloudContentReqBase&, const QString version);
     qint64 h5CopyContents(const H5TransferContentsParam&);
@@ -63,8 +60,7 @@ public:
     int getCloudFileBaseType(int h5CatalogType, int businessType, bool isFile) const;
     int getH5CatalogType(int baseType) const;
 
-    // ---- pages of the web, with the user signed in; requests of the host's pages (classicmanager_web.cpp)
-    // ----
+    // ---- web pages with the user logged in, and requests of the host's pages (classicmanager_web.cpp) ----
     int getRecycleUrl(QSharedPointer<CloudFileBase> node, QString& url);
     int getChangePasswordUrl(QSharedPointer<CloudFileBase> node, QString& url);
     int getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> node, QString& url);
@@ -79,7 +75,7 @@ public:
     int downloadFileNotLogin(const QString& url, const QString& localPath);
     qint64 h5GetDownloadUrl(const CloudH5DownloadRequest&, QString& url);
 
-    // ---- accounts and texts in the forms that pages need (classicmanager_account.cpp) ----
+    // ---- accounts, and encrypted texts for pages (classicmanager_account.cpp) ----
     int h5SafeBoxEncrypt(const QString& password, QString& out, int kind = 0, QString text = {});
     int h5GetCloudDynamicEncryptPwd(const QString& text, QString& out, int unused = 0);
     int h5GetCloudDynamicAuthentication(const QString& text, QString& out);
@@ -91,18 +87,18 @@ public:
     void deleteNetLoginAccount(const QString& account) { CloudNetBase::deleteNetLoginAccount(account); }
     qint64 docPreviewLoginReport(const QString& account, bool online);
 
-    // ---- the client's log, sent to its service (classicmanager_log.cpp) ----
+    // ---- sending the client's log to the service (classicmanager_log.cpp) ----
     int uploadLogFile(H5UploadLogParam&);  // 0 or -1
     QString getUploadLogFileUrl(const H5UploadLogParam&);
     QJsonObject QstringToJson(const QString& text);
 
-    // ---- the processes that run beside the host (classicmanager_companions.cpp) ----
+    // ---- companions (classicmanager_companions.cpp) ----
     qint64 GetTransferInfoNSD(const H5TransferInfoNSDReq&, H5TransferInfoNSDRes&);
     qint64 h5GetMacroStatusNSD(const H5NSDBase&, H5MacroStatusVar&);
     qint64 h5OpenGuideNSD(const H5OpenGuideNSDReq&, H5OpenGuidNSDVar&);
     qint64 h5OnOffNSD(const H5OnOffNSDReq&, H5NSDBase&);
     qint64 OperateTranslateNSD(const H5TransferOperateNSDReq&);
-    bool sendAccountData(const QString& account);  // true: it failed
+    bool sendAccountData(const QString& account);  // true: failed
     int setSyncDiskConfig(SyncDiskConfig&);
     int setSyncDiskConfig(int unused, QString account, QString syncDiskPath, int status, int reason);
     int getSyncDiskConfig(SyncDiskConfig&);
@@ -125,61 +121,61 @@ public:
 
 protected:
     struct Facts {
-        bool knowsKind113;         // the pages' second kind for photos; else it is an ordinary folder
-        bool takesRoute;           // a page may name the address that a batch task goes to
-        bool takesTicketSource;    // and the one that a ticket is for
-        bool tellsSignInFailure;   // else the address is only empty
-        bool tellsGroupsError;     // the service's code, else 1
-        bool copiesAnywhere;       // batch copies from the drive reach albums and groups, too
-        bool storesWithDownloads;  // files that are opened are kept in the person's folder for downloads
-        bool isOfDisk;             // it carries the disk façade's tasks
+        bool knowsKind113;         // knows the pages' second type for photos; else that is an ordinary folder
+        bool takesRoute;           // a page may choose the address for a batch task
+        bool takesTicketSource;    // a page may choose what a ticket is for
+        bool tellsSignInFailure;   // returns the error if a login for a web page fails; else 0 and an empty address
+        bool tellsGroupsError;     // returns the service's code if listing groups fails; else 1
+        bool copiesAnywhere;       // batch copies from the personal disk can also go to albums and groups
+        bool storesWithDownloads;  // opened files are kept in the user's download folder
+        bool isOfDisk;             // true for CloudDiskManager
     };
     explicit ClassicManager(const Facts& facts) : m_facts(facts) {}
     virtual ~ClassicManager();
 
     using Net = QSharedPointer<CloudNetBase>;
-    // Clients that are logged in; null with the reason in code. Business type 20 means the node's own.
+    // Return a client that is logged in, or null; `code` then tells why. NodesOwnType as businessType means that of the
+    // node.
     static constexpr int NodesOwnType = 20;
     Net getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType);
     static Net clientFor(const QString& account, int businessType);
     static Net clientForPage(const QString& account, const QString& url);
     static QSharedPointer<CloudNet> personalNet(const QString& account, qint64& code);
 
-    // ---- transfers of a task, whoever keeps it (classicmanager_transfers.cpp) ----
-    // Carries the file up; the run has begun, and the caller ends it. The target says where the file goes. 0: its last
-    // byte has just arrived; RapidUpload: the service had it already.
+    // ---- transfers (classicmanager_transfers.cpp) ----
+    // Uploads the file of a run that has begun; the caller ends the run. target names the folder at the service.
+    // Returns 0 after the last byte, and RapidUpload if nothing had to be sent.
     qint64 sendFile(const std::shared_ptr<TaskRun>& run, const QSharedPointer<CloudFile>& file,
                     const CloudNetUploadRequestParam& target);
     std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file);  // for a DownloadRun
-    // Has the service give up what it keeps for an unfinished upload.
     static qint64 dropUpload(const QString& account, const QString& taskId);
 
-    // One page of whatever the request names. path: of a family's folder, as the answer tells it.
+    // Lists one page of a folder, or of the account's families or groups. path is set only for folders of families.
     qint64 listPage(const H5fileListParam&, FileList& nodes, int& total, QString& path);
-    // The next part of a folder of the drive or the safe box, in three tries. 0: the last one; else
-    // CloudNetBase::MorePages.
+    // Lists the next part of a folder of the personal disk or the safe box, with up to three tries. Returns 0 for the
+    // last part, and CloudNetBase::MorePages for those before.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&, int& total);
-    // All of it, unless all downloads are to end. MorePages: its list doesn't end, nodes has what came.
+    // Lists the whole folder, unless mustStopListing() ends that. MorePages: the service's list doesn't end, and nodes
+    // has what arrived.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
-    // Has the service of that space work through a batch.
+    // Starts a batch task at the service of that space.
     static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
-    // A deletion, a move or a copy names its files by where they lie.
     static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf(QLatin1Char('/')))); }
 
-    // Notes that a finished upload went into the folder of captured videos.
+    // Notes if this upload went into the folder of captured videos.
     void noteUploaded(const CloudFileBase& file);
 
-    virtual const TaskBook& book() const = 0;  // of the transfers that it carries
-    // What only the owner of the nodes knows. Empty: nobody's.
+    virtual const TaskBook& book() const = 0;  // the tasks that this manager transfers
+    // These return an empty text if the account isn't known.
     virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;
-    virtual QString accountOf(int id) const = 0;  // of a node, or of the user whom a page names
+    virtual QString accountOf(int id) const = 0;  // id of a node, or of a user as pages name them
     virtual QString chosenDownloadDir() const = 0;
 
-    // A request to the log service: signed, without a login. The answer, as far as there was one.
+    // Sends a signed request to the log service, without a login.
     static qint64 askLogService(const QString& url, const QMap<QString, QString>& params, const QString& signature,
                                 const QStringList& numbers, const H5UploadLogParam&, QJsonObject& answer);
-    // The older way's two steps. Both managers sign, each in its way.
+    // Signs a request of uploadLogFile() or getUploadLogFileUrl().
     virtual QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) = 0;
 
     const Facts m_facts;

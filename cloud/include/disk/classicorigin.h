@@ -1,6 +1,6 @@
 #pragma once
-// Downloads by the classic API. An address may come with a second one, of a delivery network, which is tried first; what it
-// leads to is told by listings only.
+// Gets the addresses of downloads by the classic API. The service may give a second address, of a delivery network
+// (CDN), which is tried first. Size and digest of the content are known from listings only.
 #include <functional>
 
 #include "disk/downloadrun.h"
@@ -10,10 +10,10 @@ class ClassicOrigin : public DownloadOrigin {
 public:
     struct Drive {
         std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;  // a new client, or null and why
-        // The file as the service lists it now.
+        // Asks what the service knows about the file now.
         std::function<qint64(const CloudFile& file, QSharedPointer<CloudFile>& now)> look;
-        // The disk's own tasks: the host hears which address is in use, and how it went. Only they may have slices,
-        // whose rows go by the keys of tasks.
+        // False for the classic tree. Then there are no slices, because their rows need keys of the disk's tasks. And
+        // the host isn't told which address is in use and whether it works.
         bool isOfDisk;
     };
     ClassicOrigin(const CloudFile& file, const Drive& drive);
@@ -21,8 +21,9 @@ public:
     void begin() override;
     qint64 connect() override;
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
-    // Only a person's own files need the login, and only some addresses may have it. Slices would go without.
+    // Adds the login, unless the file is in a shared space or the address mustn't get it.
     QMap<QString, QString> headers(const QString& url) const override;
+    // Requests for slices have no login, so only files of shared spaces can have slices.
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
     int mostFetches() const override;
     bool hasOtherAddress() const override { return m_hasBoth && m_link.isCdn; }
@@ -42,15 +43,15 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
-    // Of a file that the service doesn't describe any more: nobody knows whether earlier bytes are of the same content. So
-    // it begins anew, and its bytes still have to be those that were listed.
+    // Replaces the revision if the service no longer describes the file. It is new in each run, so that no earlier
+    // bytes are used. The listed digest still has to match.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;
     bool m_isLarge = false;
-    bool m_hasBoth = false;  // addresses
+    bool m_hasBoth = false;  // the service has given both addresses
     bool m_hasLinkFailed = false;
-    Link m_link;      // the last one that was given
-    Link m_toldLink;  // of which the host has heard last
+    Link m_link;      // the last one that find() has returned
+    Link m_toldLink;  // the one of which the host has heard last
     bool m_hasArrived = false;
 };

@@ -1,6 +1,6 @@
 #pragma once
-// An upload by the classic API: the service gives an address and keeps count of what has arrived there; the rest of the
-// file follows in one stream.
+// Uploads a file by the classic API. The service gives an address and counts the bytes that have arrived there. The
+// rest of the file follows in one stream.
 #include <functional>
 
 #include "disk/uploadrun.h"
@@ -10,10 +10,10 @@ class ClassicUpload : public UploadRun {
 public:
     struct Target {
         QSharedPointer<CloudNetBase> client;
-        CloudNetUploadRequestParam request;  // where the file goes; what concerns the file itself is filled in here
-        // Has the service give up what it keeps for an older upload.
+        CloudNetUploadRequestParam request;  // names the target folder; ClassicUpload adds what concerns the file
+        // Tells the service to drop an older upload.
         std::function<void(const QString& taskId)> drop;
-        // What the folder has that the file goes to.
+        // Lists the target folder.
         std::function<qint64(QVector<CloudFileBasePtr>& nodes)> list;
     };
     ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target);
@@ -37,7 +37,7 @@ private:
     void finishWithoutTransfer(int stage, const QString& sid);
 
     const Target m_target;
-    QString m_copy;            // at the service, of a request that nobody has heard the answer of
-    bool m_isOffered = false;  // by this run, and its row says so
-    qint64 m_furthest = 0;     // what the service has ever said to have of the file
+    QString m_copy;            // id of the file that an earlier request has created, though its answer got lost
+    bool m_isOffered = false;  // keepOffer() of this run has stored the digest in the row
+    qint64 m_furthest = 0;     // the most bytes that the service has reported for this upload
 };

@@ -1,9 +1,8 @@
 #pragma once
-// The disk manager of the classic API: carries the disk façade's tasks in families, groups and wherever an
-// account isn't served by the PDS API, and answers the pages of that façade.
+// The disk manager of the classic API. In families and groups it downloads files and creates folders. It uploads files
+// only to those that the PDS API doesn't serve. It also answers the disk façade's pages.
 //
-// A transfer needs the task's run (cache/taskrun.h); one that a host starts takes it itself. What both
-// classic managers offer stands in disk/classicmanager.h.
+// A transfer uses the calling thread's run, or begins one if a host calls the function.
 #include "core/singleton.h"
 #include "disk/classicmanager.h"
 #include "schedule/diskmanager.h"
@@ -18,17 +17,17 @@ class CLOUD_API CloudDiskManager : public Singleton<CloudDiskManager>,
 public:
     using Files = ClassicManager::Files;
 
-    // ---- after a login: the links, the category query and the presence report hear of it, in the background
-    // ----
+    // ---- after a login, in the background ----
+    // initAccount() tells the companions, the category query and the presence report of the login.
     void initAccount(const QString& account);
-    void initSkin();  // now and once a day, in the background
+    void initSkin();  // now and once a day
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const Params&) override;
-    qint64 uploadEx(int id);  // by the id of its row; 0 also when the service had the file
+    qint64 uploadEx(int id);  // the id of the task's row; 0 also means that the service had the file
     qint64 download(QString lsid, Progress) override;
     qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool unused = false) override;
-    // Folders of the disk are tasks, which are made one by one.
+    // Does nothing: on the disk, each folder has a task of its own.
     qint64 UploadcreateDir(QStringList, int, QVector<int>*) { return 0; }
     qint64 deleteUploadTask(int id, bool markFailure, bool deleteRecord);
     qint64 deleteUploadTaskEx(int id, int businessType, bool unused, bool deleteRecord);
@@ -38,7 +37,7 @@ public:
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
-    // The first that fits of what a shared space has in the folder to which the upload goes, or null.
+    // Searches the folder of a shared space to which this upload goes. Sets found if an entry fits.
     qint64 findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
                       CloudFileBasePtr& found);
     qint64 getIndividualContent(const CloudFindContentRequest&, std::function<void(QVector<CloudFile2>&, bool)> onPage,
@@ -54,13 +53,13 @@ public:
     int h5GetZvbEncryptPwd(const QString& text, QString& out);
     int h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int unused);
     qint64 docPreviewLoginReport(const QString& account, bool online);
-    bool queryCalendarVIP(int& level);  // false: it answered
+    bool queryCalendarVIP(int& level);  // false: the service has answered
     int onH5MailAccIdToCloudAccId(int& id);
     bool getCurrentAccountID(int&) { return false; }
     QString defaultFileStorageDir();
     qint64 DownloadFileByUrl(const QString& localPath, const QString& url);
 
-    // ---- the log service's newer way ----
+    // ---- sending the client's log in the newer way (clouddiskmanager_log.cpp) ----
     int uploadLogFileNew(H5UploadLogParam&);
     qint64 getUploadLogFileUrlNew(const H5UploadLogParam&, QString& uploadId, QString& url);
     qint64 getUploadLogFileCommit(const H5UploadLogParam&, const QString& uploadId);
@@ -72,7 +71,7 @@ public:
     qint64 GetOptionRecordNSD(const H5TransferInfoNSDReq&, H5TransferInfoNSDRes&);
     int h5SetSyncDiskConfig(SyncDiskConfig& config, H5NSDBase&) { return setSyncDiskConfig(config); }
     int h5GetSyncDiskConfig(SyncDiskConfig& config) { return getSyncDiskConfig(config); }
-    int getTransListCount();  // what is being synchronised
+    int getTransListCount();  // running transfers of the sync folder
     qint64 h5GetSkinConfig(QVector<ChangeSkinInfo>& skins);
     qint64 h5GetGrayStatus();
     qint64 h5SetSkinStatus(const QString& skinId, int status);

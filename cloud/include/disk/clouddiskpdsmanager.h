@@ -1,11 +1,10 @@
 #pragma once
-// The disk manager of the PDS API: transfers one task from its first request to its end, makes folders, lists them
-// and does the pages' file operations.
+// The disk manager of the PDS API. It works on all tasks of the personal disk and the safe box, and uploads files to
+// the families and groups that this API serves. It also does file operations for pages.
 //
-// Each call works on the caller's thread and returns a code, 0 for success. A transfer needs the task's run
-// (cache/taskrun.h); one that a host starts takes it itself. Net clients get copies of the records and what they
-// found out is taken over by comparison, since a shared record must not change behind the cache. No lock is held
-// across a request.
+// Functions work on the caller's thread; most return 0 for success. A transfer uses the calling thread's run, or begins
+// one if a host calls the function. Net clients write into copies of the tasks' records, because the cache has to
+// notice each change.
 #include <QMap>
 #include <QSharedPointer>
 #include <QVector>
@@ -37,24 +36,24 @@ public:
     bool getNetworkOptStatus() { return m_networkOptStatus; }
     void setLatestSboxSession(QString sessionId);
     QString getLatestSboxSession();
-    // A page opens the safe box anew after a while: what came with its last request serves all earlier ones of its account,
-    // too. True: it is a new one.
+    // A page sends the safe box's session with its requests. If the user has opened the safe box again, the new session
+    // also serves older requests of the account. Returns true if the session is new.
     bool takeSboxSession(const QString& account, int businessType, const QString& sessionId);
-    // For a logout, before the tasks go.
+    // Called at a logout, while the tasks are still known.
     void closeSafeBox();
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const QMap<QString, QString>& params) override;
     qint64 download(QString lsid, std::function<void(unsigned int, unsigned int)> progress) override;
 
-    // ---- several at once ----
+    // ---- many files at once ----
     qint64 getBatchDownloadFileUrls(const Files& tasks, Files& succeeded, Files& failed) override;
     qint64 uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) override;
     qint64 batchUploadComplete(Files& tasks) override;
-    // Before new files are asked for, by local id: what their tasks have to know if this process ends without an answer.
-    // Returns those that have just changed, and may have been made of their older content already.
+    // Called before the service is asked to create new files: see keepAnnounced() in disk/taskfacts.h.
     QStringList keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
-    // What the service has given for a task's own record, which a host has sent by a client of its own. False: it isn't one.
+    // A host has created this upload at the service by a client of its own. Stores the service's answer in the task.
+    // False: the record doesn't belong to a task.
     bool keepCreated(const QSharedPointer<CloudFile>& file, const CreatedUpload& upload);
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
                                 CloudNetUploadPDSResponse& response, const QMap<QString, QString>& params) override;
@@ -67,7 +66,8 @@ public:
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) override;
     qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder> folder) override;
     qint64 missMovedDirs(QSharedPointer<CloudFileBase> folder) override;
-    void lookForDirsAgain();  // else each is looked for only now and then, however many files are replaced in it
+    // missMovedDirs() trusts what it has found for some seconds. After this call it asks the service again.
+    void lookForDirsAgain();
     bool getVideoCapUploadErr() { return m_videoCapUploadErr; }
     void resetVideoCapUploadErr() { m_videoCapUploadErr = false; }
 

@@ -1,9 +1,8 @@
 #pragma once
-// The manager of the classic tree: transfers its entries, keeps its folders in step with the service and
-// answers the pages of the classic façade.
+// The manager of the classic tree. It transfers files, updates folders from the service, and answers the pages of the
+// classic façade.
 //
-// Ids are those of the tree (cache/cloudcache.h). A transfer needs the entry's run (cache/taskrun.h); one
-// that a host starts takes it itself. What both classic managers offer stands in disk/classicmanager.h.
+// Ids are those of the tree's nodes (cache/cloudcache.h). The functions for transfers take the run by themselves.
 #include "core/singleton.h"
 #include "disk/classicmanager.h"
 #include "schedule/arrival.h"
@@ -12,32 +11,35 @@ class CLOUD_API CloudManager : public Singleton<CloudManager>, public ClassicMan
     friend class Singleton<CloudManager>;
 
 public:
-    int sync() { return 0; }                   // folders are refreshed one by one
-    void initAccount(const QString& account);  // after a login, in the background
+    int sync() { return 0; }                   // does nothing: folders are refreshed one by one
+    void initAccount(const QString& account);  // starts the background work that follows a login
 
     // ---- transfers ----
-    qint64 uploadEx(int id);  // also one that is held; ends when the service lists the file
-    // For a worker, who needn't wait for the end of each task: whoever gets the run of a file that is at the service ends
-    // it. isSent: bytes had to go.
+    // Uploads the file, also if it is paused or has failed. Then gives the service time to list it.
+    qint64 uploadEx(int id);
+    // Uploads a file for a worker. passOn() is called as soon as the file is at the service. It may hand the run over
+    // to a thread that ends many runs together; otherwise sendOnly() ends it. isSent is false if the service had the
+    // content.
     using PassOn = std::function<void(const TaskRunPtr& run, bool isSent)>;
     qint64 sendOnly(int id, const PassOn& passOn);
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
-    // For a worker, who needn't wait for the disk with each small file. Whoever ends the transfer tells how that went.
+    // Downloads a file for a worker. A small file may wait for the disk without the worker. tellEnds() is called when
+    // the transfer has ended.
     qint64 fetch(int id, const TellEnds& tellEnds);
     qint64 deleteUploadTask(int id, bool removeTask);
-    // Folders on the way of an upload: found or made, level by level.
+    // Find or create the folders of an upload. Each name is that of a folder in the one before.
     qint64 UploadcreateDir(const QString name, int parentId, int* id);
     qint64 UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids);
-    // The folder that an upload has made of a local one isn't at the service any more, where it was known by this sid. It comes
-    // there again, with all that had gone up into it. Others may be doing so: then this waits for them.
+    // An upload's folder has vanished at the service, where its id was goneSid. Creates it again, and uploads again
+    // what had been uploaded into it. Waits if another thread is doing so for this account.
     qint64 bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                      const std::function<bool()>& isStopped);
     QVector<int> getDownloadListIdsCache(int id);
 
     // ---- the tree ----
     qint64 refreshDirInfo(int id);
-    qint64 refreshWhole(int id);  // the same; CloudNetBase::MorePages when the service didn't tell all of it
-    void replaceID(int& id);      // an account or one of its lists: its top folder
+    qint64 refreshWhole(int id);  // the same, but MorePages if the list was incomplete
+    void replaceID(int& id);      // turns the id of an account or a transfer list into that of the account's drive
 
     // ---- what pages ask for ----
     qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);
@@ -48,7 +50,7 @@ public:
     int onH5MailAccIdToCloudAccId(int& id);
     QString makeUploadLogFileCMS_SIGN(const QMap<QString, QString>& fields, const H5UploadLogParam&);
     QString createNonstr();
-    int getTransListCount();  // what the sync folder works on, and what waits there
+    int getTransListCount();  // transfers of the sync folder, running and waiting
 
 protected:
     CloudManager();
@@ -61,7 +63,7 @@ private:
     QString chosenDownloadDir() const override;
     QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
 
-    // The run of a file's entry: taken, used and ended.
+    // Takes the run of a file's entry, calls work() and ends the run.
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
@@ -69,7 +71,8 @@ private:
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
     qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);
-    // Into the tree. Of what the folder held before, whatever isn't listed goes.
+    // Stores the listed nodes in the tree. Those of `before` that aren't listed any more are deleted, unless an upload
+    // needs them.
     bool merge(int folderId, const Files& nodes, const QSet<int>& before);
     qint64 createDir(const QString& name, int parentId, int& id);
 };

@@ -1,9 +1,9 @@
 #pragma once
-// One file's way down: from its task to its place on the disk. What has come of an earlier run isn't fetched again, as
-// long as the service still has the same content.
+// Downloads one file for its task and puts it in its place on the local disk. Bytes of an earlier run aren't fetched
+// again if they are known to belong to the service's present content.
 //
-// Where the address comes from differs between drives and APIs: that is the origin's affair. A run works on the thread
-// of its caller, which has the task's run; what it finds out goes to that run's store.
+// A DownloadOrigin gets the file's address, which differs between drives and APIs. The calling thread has the task's
+// run.
 #include <QMap>
 #include <limits>
 
@@ -16,31 +16,37 @@ class DownloadOrigin {
 public:
     virtual ~DownloadOrigin() = default;
 
-    virtual void begin() = 0;      // of an attempt: what the last one has used may be what was wrong
-    virtual qint64 connect() = 0;  // before each of the next: a client that is logged in, as far as there is none
-    // One request. The source comes as the task knows it, and goes as the service tells it.
+    // A new attempt begins. The origin forgets the last one's client, which may have caused the failure.
+    virtual void begin() = 0;
+    virtual qint64 connect() = 0;  // called before find(): makes sure that a client is logged in
+    // Asks the service for the file's address. source says what the task knows about the content, and afterwards what
+    // the service knows.
     virtual qint64 find(const CloudFile& file, QString& url, DownloadSource& source) = 0;
-    // What the address wants beside the usual, such as a login.
+    // Returns further headers that a request to this address needs, such as a login.
     virtual QMap<QString, QString> headers(const QString& /*url*/) const { return {}; }
     virtual bool allowsSlices() const { return true; }
-    // How often the service may be asked for the bytes of a file that isn't cut into slices, in all attempts together.
+    // Returns how often all attempts together may request the bytes of a file that isn't downloaded in slices.
     virtual int mostFetches() const { return std::numeric_limits<int>::max(); }
-    virtual bool hasOtherAddress() const { return false; }  // which may know a file that the last one doesn't
-    virtual void hasFailed(qint64 /*code*/) {}              // an attempt; another follows
+    // True if there is another address, which may know a file that the last one doesn't have.
+    virtual bool hasOtherAddress() const { return false; }
+    virtual void hasFailed(qint64 /*code*/) {}  // an attempt has failed; another may follow
 
-    // What a host may want to hear. The local file is ready for the bytes from the last address:
+    // These tell how the download goes on, for origins that tell the host. begins(): bytes may now come from the last
+    // address.
     virtual void begins(const CloudFile& /*file*/) {}
-    virtual void hasArrived(const CloudFile& /*file*/) {}            // all of it; its place may still be refused
-    virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // of the whole download
+    virtual void hasArrived(const CloudFile& /*file*/) {}  // all bytes are here; the file may still get no place
+    virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // called after the last attempt
 };
 
 class DownloadRun {
 public:
-    // With somebody to tell, the end of a small file's run may be left to the queue that waits for the disk.
+    // With tellEnds, go() may leave a small file to the queue that waits for the local disk (schedule/arrival.h). The
+    // queue then ends the run and calls tellEnds.
     DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                 const TellEnds& tellEnds = {});
 
-    // 0: it stands in its place, and the task says where; whoever has the run ends it.
+    // Returns 0 when the file is in its place and the task knows the path, or when the queue has taken it. The caller
+    // ends the run, unless the queue has it.
     qint64 go();
 
 private:
@@ -74,12 +80,12 @@ private:
     DownloadOrigin& m_origin;
     const TellEnds m_tellEnds;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
-    int m_fetches = 0;  // as mostFetches() counts them
+    int m_fetches = 0;  // requests that count against mostFetches()
 
-    // Of the present attempt:
-    int m_tries = 0;           // of these fetches
-    bool m_isSmall = false;    // and its folder is known to be good
-    bool m_hasAddress = true;  // false: the service was asked in vain
+    // Of the current attempt:
+    int m_tries = 0;           // requests for the bytes
+    bool m_isSmall = false;    // the file is small, and takesSmallFiles() has accepted its folder
+    bool m_hasAddress = true;  // false: the last request for an address has failed
     QString m_url;
     DownloadSource m_source;
 };

@@ -1,20 +1,20 @@
 #pragma once
-// Makes the folder of an upload at the service, so that a lost answer can't make a second one.
+// Creates the folder of an upload at the service. If an answer gets lost, no second folder is created.
 #include <functional>
 
 #include "base/records/cloudfolder.h"
 #include "cache/taskstore.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-// What has a name in a folder.
+// Tells what has a certain name in a folder at the service.
 struct NameOwner {
     bool exists = false;
     QString folderId;  // empty for a file
 };
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
-// What several may make under one name is made one after the other, so that each sees what is there: folders that uploads
-// bring to one place, or the post of an upload in a group. The wait ends without it when the stop test says so.
+// Lets only one thread at a time create something under a name, for example an upload's folder. So the next thread sees
+// what is there. The constructor waits for the name. If the stop test ends the wait, isMine() is false.
 class NameInWork {
 public:
     NameInWork(const QString& name, const std::function<bool()>& isStopped);
@@ -27,8 +27,9 @@ private:
     bool m_isMine = false;
 };
 
-// Below a folder of the same upload, and when it's repaired, it gets its own name. At the top it gets one that was
-// free. On the thread that has the task's run, if anybody has it. 0: the task has the new id, and what waits for it was
-// called.
+// Creates the folder under its own name, or if that is taken, under a free one such as "name(1)". isRepaired: an
+// existing folder will do, too, if it isn't another upload's.
+// If a thread has the task's run, only that thread may call this. 0: the task has the new id, and what waited for the
+// folder is queued.
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired);

@@ -1,21 +1,22 @@
 #pragma once
-// Goes through a folder's list, newest first: for what the service finds by no request, such as any name on the mounted
-// drive, or what came of a request whose answer got lost.
+// Searches the list of a folder at the service, the newest entries first. This finds what no single request finds: a
+// file by its name on the mounted drive, or a file whose creation got no answer.
 #include <functional>
 
 #include "cache/taskstore.h"
 #include "net/pds/cloudnetpdsbase.h"
 
 using NodeTest = std::function<bool(const CloudFileBase&)>;
-// The first one that fits, or null. Not 0: nobody knows.
+// Sets found to an entry that fits, if there is one. A code other than 0 means that the folder couldn't be searched.
 using FolderSearch = std::function<qint64(const NodeTest& fits, CloudFileBasePtr& found)>;
 
-// since: what hasn't changed for longer isn't looked at; 0 for all.
+// The search ends at entries that were last changed before `since`, in seconds since 1970. 0: it looks at all.
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
                     CloudFileBasePtr& found);
 
-// What an earlier request has made for this upload although nobody has heard of it (cache/sameness.h), and no other upload
-// has taken. It belongs to the task from then on, whose row follows with the caller's next write. Without any, sid is empty.
-// A request that is only seconds old may still be carried out: that is awaited.
+// Searches for what an earlier request of this task has created at the service, though its answer got lost
+// (cache/sameness.h). What belongs to another upload task doesn't count. sid is empty if nothing is found. Otherwise
+// the task's record gets the id, and the caller writes its row.
+// If a file was requested only seconds ago, the service may still create it. Then this waits and searches once more.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    const std::function<bool()>& isStopped, QString& sid);

@@ -1,15 +1,17 @@
 #pragma once
-// What the service has already by the id of an upload, and whether that may give way. Somebody else may have saved it since the
-// task has put it there: then both stay.
+// An upload may replace the file that the service has under the upload's id, but only if that content is from the same
+// task. If somebody else has saved another content there since, both files stay.
 #include "net/pds/cloudnetpdsbase.h"
 
-// The digest of what its task has announced last, as the service lists it; empty: nobody knows.
+// Returns the digest of the content that the task has last announced, in the form of the service's listings. Empty:
+// unknown.
 QString announcedDigest(const CloudFile& upload, int space);
-// Has the service something else by the upload's id until it is complete? Its digest stands in the record (contentHash),
-// as long as this process lives.
+// Returns whether the upload replaces another content at the service. Also true after a restart, because rows don't
+// have the old content's digest (contentHash).
 bool isRenewal(const CloudFile& upload, int space);
-// Is this what its task has left there?
+// Returns whether the task itself has uploaded the content with this digest.
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there);
-// Looks at what is there by the upload's id, and of which digest. 0: what its task has left there, or nothing yet, which has no
-// digest. FileChanged: somebody else has saved it, so it mustn't give way. Any other code: nobody knows yet.
+// Looks at the file that the service has under the upload's id, and gets its digest. 0: its content is from this task,
+// or there is no file yet (empty digest). FileChanged: somebody else has saved it, so it mustn't be replaced. Any other
+// code: nobody knows yet.
 qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest = nullptr);

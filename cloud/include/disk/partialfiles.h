@@ -1,12 +1,13 @@
 #pragma once
-// What a transfer leaves on the disk when it is given up.
+// Functions that remove what a transfer leaves behind when it is given up.
 #include "base/records/cloudfilebase.h"
 
-// Removes it only if its name is exactly the one that the download gives it: any other file is the person's
-// own.
+// Deletes the download's partial file, but only if it has exactly the name that the download gives it: any other file
+// may be the user's own.
 void removePartialFile(const CloudFileBase& download);
-// Where the bytes of such files stood, with the addresses that they went to. Whoever still works on one does
-// the same at his end.
+// Deletes the rows of the slices of these files, in the background. A worker that still has such a task does the same
+// when it ends.
 void forgetSlicesLater(const QVector<CloudFileBasePtr>& files);
-// Of those that were stopped, if the process ended before this was done. Others may have gone on with the same file.
+// Deletes the partial files of stopped downloads, in case the process ended before that was done. If another download
+// now uses the same file, it stays.
 void removeForgottenPartialFiles(const QVector<CloudFileBasePtr>& all);

@@ -1,8 +1,8 @@
 #pragma once
-// What the managers of drives with the PDS API share: the personal disk's (disk/clouddiskpdsmanager.h) and the mounted
-// drive's (mount/cloudmountpdsmanager.h). It lists folders and does what pages ask for.
+// The base of two managers with the PDS API: that of the disk (disk/clouddiskpdsmanager.h) and that of the mounted
+// drive (mount/cloudmountpdsmanager.h). It lists folders and sends the requests of pages.
 //
-// Each call works on the caller's thread with a client of its own and returns a code, 0 for success.
+// Functions work on the caller's thread with a client of their own, and most return 0 for success.
 #include <QJsonObject>
 #include <QList>
 #include <QSharedPointer>
@@ -23,7 +23,7 @@ class CLOUD_API PdsDisk {
 public:
     using Files = QVector<QSharedPointer<CloudFileBase>>;
 
-    // ---- kept for the host ----
+    // ---- values that the host keeps here ----
     void setHost(QString host) { m_host.set(host); }
     QString getHost() const { return m_host.get(); }
     void setPort(int port) { m_port = port; }
@@ -33,7 +33,7 @@ public:
     // ---- listings (pdsdisk_listings.cpp) ----
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
-    // The next page, which is added; MorePages as long as others follow.
+    // Adds the next page to nodes. Returns MorePages while others follow.
     qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request);
@@ -68,17 +68,17 @@ protected:
     PdsDisk() = default;
     virtual ~PdsDisk() = default;
 
-    // A client that is logged in for the task's space; null with the reason in code.
-    static constexpr int TypeOfTask = 20;  // as business type: the one that the task carries
+    // Returns a client that is logged in for the task's space, or null with the reason in code.
+    static constexpr int TypeOfTask = 20;  // as businessType: that of the task
     virtual Client getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) = 0;
-    // The same for a page, which names its account; null after a line in the log.
+    // Returns a client for the account that a page names, or null.
     virtual Client makeClient(const QString& account, int businessType, const QString& sessionId) = 0;
     virtual TaskStore& store() const = 0;
 
     Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
                      const QString& sessionId = {});
-    // Requests name a folder but no space. "/" is the top of the space that is asked, whatever it is meant for; that of a
-    // family or a group has its id.
+    // Returns whether a request would go to the wrong space. It names a folder but no space, and "/" means the root of
+    // the client's own space. Roots of families and groups can be named by their ids.
     static bool missesSpace(int client, int target, const QString& folder);
     qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
                  QString& response, bool xmlToJson, bool toBase64);

@@ -1,5 +1,5 @@
 #pragma once
-// Downloads by the PDS API: one request tells the address, and size and hash of what it leads to.
+// Gets the addresses of downloads by the PDS API. The same request tells the content's size and hash.
 #include <functional>
 
 #include "disk/downloadrun.h"
@@ -8,7 +8,7 @@
 class PdsOrigin : public DownloadOrigin {
 public:
     using Client = QSharedPointer<CloudNetPDSBase>;
-    using Login = std::function<Client(qint64& code)>;  // a new client, or null and why
+    using Login = std::function<Client(qint64& code)>;  // returns a new client, or null and the reason
 
     PdsOrigin(int space, Login login) : m_space(space), m_login(std::move(login)) {}
 

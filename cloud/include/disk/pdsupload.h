@@ -1,7 +1,8 @@
 #pragma once
-// An upload by the PDS API: created with the file's hash, sent in parts or as a whole, completed by a report.
+// Uploads a file by the PDS API. The service first creates the file by its name and hash. Then it gets the content, in
+// parts or as a whole. Afterwards the caller reports the upload as complete, unless isAtService().
 //
-// Another drive with this API has a client and a store of its own, and overrides what it asks in another way.
+// MountUpload overrides some functions for the mounted drive.
 #include "base/slices/slicescheduler.h"
 #include "disk/foldersearch.h"
 #include "disk/uploadrun.h"
@@ -10,7 +11,7 @@
 
 class PdsUpload : public UploadRun {
 public:
-    using Params = QMap<QString, QString>;  // of a shared space: its id and the name of its hash
+    using Params = QMap<QString, QString>;  // groupId and hashName of a shared space, else empty
 
     PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QSharedPointer<CloudNetPDSBase>& net,
               const Params& params);
@@ -18,24 +19,26 @@ public:
     CloudNetUploadPDSResponse& response() { return m_response; }
 
 protected:
-    // What the service is asked to create.
+    // Returns the request that creates the upload.
     virtual CloudNetUploadRequestPDSParam describe();
-    // The only place that gives a request the id of a file, which then gives way: to a task that has put it there itself,
-    // and while it is as that has left it. Else both stay, and the new one gets a number. If nothing has to be asked for,
-    // the response says that the file exists. A code: nobody knows yet.
+    // Finds the file that the upload may replace (disk/formerversion.h), and puts its id into the request. No other
+    // function does that. If that file already has the right content, response() says that it exists. Returns an error
+    // if the service couldn't be asked.
     virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
-    // The folder that the file was to go to is gone; 0: the task's psid names it again.
+    // Called when the upload's target folder has vanished at the service. Returns 0 if it exists again and the task's
+    // psid names it.
     virtual qint64 makeFolderAnew();
-    virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }  // of its parts
+    // Limits how many parts are sent at a time.
+    virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }
 
-    // Somebody may only have touched the local file.
     bool hasSameContent() override;
-    // What an earlier request has made of this file in the folder: then the response says that it exists.
+    // Searches the folder for the file that an earlier request of this task may have created without an answer. If it
+    // is there, response() says that it exists.
     qint64 findCopy(const QString& folder);
 
     const QSharedPointer<CloudNetPDSBase> m_client;
     const Params m_params;
-    const int m_space;  // its business type, by the task's store
+    const int m_space;  // the business type, from TaskStore::spaceOf()
 
 private:
     qint64 resume() override;
@@ -44,7 +47,7 @@ private:
     void forget() override;
     bool saysForgotten(qint64 code) const override;
 
-    // ---- which upload (pdsupload_urls.cpp) ----
+    // ---- creating and continuing the upload (pdsupload_urls.cpp) ----
     void chooseForm();
     qint64 askForEnd();
     qint64 checkFormer();
@@ -66,6 +69,6 @@ private:
     CloudNetUploadPDSResponse m_response;
     SliceUploadQueue m_parts;
     bool m_isSliced = false;
-    QString m_md5;     // for a shared space, of the content that is announced
-    QString m_former;  // the digest of what that is to replace
+    QString m_md5;     // of the announced content; for shared spaces only
+    QString m_former;  // digest of the content that the upload replaces
 };

@@ -1,6 +1,6 @@
 #pragma once
-// What a request or a transfer has found out about a task, into the record that its store has. Its row follows in
-// one write. A revoked run may do this, too: what the service gave stays true.
+// Stores what a request or a transfer has learnt about a task: first in the task's record, then in its row, all fields
+// in one write. A revoked run may do this, too, because what the service has told stays true.
 #include <QPair>
 #include <QVariant>
 #include <QVector>
@@ -12,27 +12,29 @@
 using TaskFacts = QVector<QPair<CloudDiskDb::Field, QVariant>>;
 enum class RowWrite { Later, AtOnce };
 
-// Only into the record; what its row needs for that.
+// Changes only the record, and returns the fields that the caller still has to write to the row.
 TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts);
 void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts,
                RowWrite write = RowWrite::Later);
 
-// The folder that an upload was to go to is gone at the service: that is made anew, if it belongs to the same upload, and the
-// task waits for it.
+// Called when an upload's target folder has vanished at the service. If that folder belongs to the same upload, its own
+// task makes it again. The upload waits for that.
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
 
-// Notes in which local folder a file is that goes up. The row of that folder's own task may lack it, from an older version: then
-// it is noted there, too. Else a folder made anew would count as the same, and what lies in it as something else.
+// Notes when the upload's local folder was created, to recognize that folder later. Also notes it with the folder's own
+// task, if that has a row of an older version without it. Otherwise a new folder at the same path would count as the
+// old one, but the files in it as others.
 void noteFolder(TaskStore& store, CloudFile& upload);
 
-// ---- New files that may be at the service although nobody has heard of it
-// A request for an upload makes the file at once if the service knows its content. What the request says is kept with the
-// task before it goes out, as its answer may get lost, or this process end. keepAnnounced() returns those, by lsid, that
-// must not be asked for yet: they may have been made already, of another content.
+// ---- Uploads whose answer may have got lost
+// If the service knows the content, it creates the file as soon as it is asked, even if the answer gets lost. So
+// keepAnnounced() stores the digests with the tasks before the request goes out. It returns the lsids of uploads that
+// mustn't be requested yet: an older request may have created their files with another content.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
-void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);  // it was refused
-// Whether it may have been made of another content than the local file has now.
+// Called when the service has refused the request: then it has created no file.
+void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);
+// Returns whether an older request may have created the file with another content than the local file has now.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
-// Two uploads may make things of one name: each has its own, and two uploads of one folder into one would leave each file
-// there twice.
+// Returns whether another upload task has this id at the service. Two uploads may create files or folders of the same
+// name, and each task has to keep its own.
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task);

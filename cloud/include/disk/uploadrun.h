@@ -1,11 +1,8 @@
 #pragma once
-// One file's way up: from its task to its last byte. It ends when the service has all bytes, when it turns out to
-// need none, or with the code of what went wrong.
+// Uploads one local file for its task. An upload that was begun is continued if the local file is unchanged and the
+// service still knows the upload. Otherwise a new one begins. PdsUpload and ClassicUpload do this, each by its API.
 //
-// An upload that was begun goes on where it stood, if the local file is still the same and the service still knows
-// the upload. Otherwise a new one is made, and only then the old one is forgotten. How the service is asked differs
-// between its APIs: PdsUpload, ClassicUpload. The run works on the thread of its caller, which has the task's run; what
-// it finds out goes to that run's store.
+// The calling thread has the task's run and waits for the end.
 #include <QMap>
 #include <atomic>
 #include <functional>
@@ -19,40 +16,46 @@ class UploadRun {
 public:
     virtual ~UploadRun() = default;
 
-    // 0: everything has arrived, or the service had the file under its name; RapidUpload: it had the content.
+    // Returns 0 if all bytes have arrived or the file was at the service already, and RapidUpload if the service had
+    // the content. Any other code tells why the upload has failed.
     qint64 go();
-    // The same up to the first byte; another run of the task goes on from there.
+    // Does the same, but stops before the first byte is sent. Another run of the task sends the bytes.
     qint64 prepare();
-    bool isAtService() const { return m_isAtService; }  // nothing is left to be sent or reported
+    bool isAtService() const { return m_isAtService; }  // true: nothing is left to send or to report
 
 protected:
     UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
 
-    // Goes on with the upload that the task knows, of the content that the local file has. What saysForgotten(): there is
-    // nothing to go on with.
+    // Continues the upload that the task's record names. The local file still has that upload's content. If there is
+    // nothing to continue, saysForgotten() is true for the returned code.
     virtual qint64 resume() = 0;
-    virtual qint64 create() = 0;                           // a new one
-    virtual bool repeatsCreation() const { return true; }  // its request does; else it takes another attempt
-    virtual qint64 send() = 0;  // what resume() or create() has prepared; a code of the transfer
-    virtual void forget() = 0;  // the next start makes a new upload
-    // Whether the local file's digest is that of the upload: somebody may only have touched it. Ends with keepIfSame().
+    virtual qint64 create() = 0;  // begins a new upload
+    // True if create() repeats its request by itself. False: if the service doesn't answer, go() makes another attempt.
+    virtual bool repeatsCreation() const { return true; }
+    // Sends what resume() or create() has prepared, and returns the result of the transfer.
+    virtual qint64 send() = 0;
+    virtual void forget() = 0;  // makes the next start begin a new upload
+    // Returns whether the local file still has the upload's content, by its digest: maybe only its date has changed.
+    // The last step is keepIfSame().
     virtual bool hasSameContent() = 0;
-    // Answers that mean no more than this when they come from anything but the creation of an upload.
+    // Returns whether this answer means that there is no upload to continue. Answers to create() can mean something
+    // else.
     virtual bool saysForgotten(qint64 code) const = 0;
 
     TaskStore& store() const { return m_run->store(); }
     bool isStopped() const { return m_run->isRevoked(); }
     void setStage(int stage);
     void reach(qint64 bytes);
-    // Whether the local file's digest is the known one still. Then the file counts as the one whose upload was begun. now: empty
-    // when it couldn't be made.
+    // Returns whether the local file's digest is still the known one. `now` is the present digest, or empty if it
+    // couldn't be made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
-    // Asks the service for what this run needs. Requests repeat themselves: when it has not answered, or has refused, another
-    // attempt of the whole run wouldn't be told anything else.
+    // Sends a request, with several tries if it is repeatable. If the service doesn't answer or refuses, go() makes no
+    // further attempt: it would get the same answer.
     qint64 ask(const std::function<qint64()>& request);
-    bool hasChanged();                 // the local file, since it was measured; also one that has gone
-    void countAnew() { m_tries = 1; }  // it moves: what has failed until now doesn't count any more
-    // The uploader's range in one stream, with its progress; alreadyThere: the bytes before it.
+    bool hasChanged();                 // true if the local file has changed since it was measured, or is gone
+    void countAnew() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more
+    // Sends the uploader's range in one stream and updates the task's progress. alreadyThere: the number of bytes
+    // before it.
     qint64 sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method, const QMap<QString, QString>& headers,
                      qint64 alreadyThere);
 
@@ -60,11 +63,12 @@ protected:
     const QSharedPointer<CloudFile> m_file;
     const QString m_lsid, m_path;
     FileStamp m_stamp;       // of the local file that is being sent
-    bool m_isStale = false;  // what was begun is of another content, or the service doesn't know it any more
+    bool m_isStale = false;  // the begun upload has another content, or the service no longer knows it
     bool m_isAtService = false;
 
 private:
-    std::atomic<bool> m_hasAskedInVain{false};  // the coordinator asks for addresses on its own thread
+    // Set by ask(). Atomic, because the slices' coordinator asks for addresses on its own thread.
+    std::atomic<bool> m_hasAskedInVain{false};
 
     void takeOverStopped();
     qint64 attempt();

@@ -1,6 +1,6 @@
 #pragma once
-// Who works beside the library hears of each login in the background, in the order of the logins. One that
-// doesn't answer holds up nobody else. Of a login that has ended before its turn nobody hears any more.
+// Runs jobs after each login, in the background and in the order of the logins. Each companion has its own queue, so a
+// silent one delays no other. A job is dropped if its account is no longer the current one when its turn comes.
 #include <QString>
 #include <functional>
 

@@ -4,7 +4,7 @@
 #include "disk/classicmanager.h"
 #include "net/spaces/cloudsafeboxnet.h"
 
-// As pages count: 0 when there is a text.
+// Stores the text. Returns 0, or 1 if it is empty, as pages expect it.
 static int given(QString& out, const QString& text) {
     out = text;
     return text.isEmpty() ? 1 : 0;

@@ -1,4 +1,4 @@
-// The processes that run beside the host. Their own codes pass unchanged.
+// Calls to the companions. Most codes that are returned here are the companions' own.
 #include "base/http/transportresult.h"
 #include "base/log.h"
 #include "disk/classicmanager.h"
@@ -12,8 +12,7 @@ CCloudBackupZone& backup() { return *CCloudBackupZone::instance(); }
 
 }  // namespace
 
-// The sync folder ends with the host. One that was never linked isn't looked for now, and one that is silent would only
-// hold up the end.
+// The sync folder's program ends with the host. Without a connection it isn't asked to: that would only delay the end.
 ClassicManager::~ClassicManager() {
     if (CCloudSyncZone::isInstanceExist() && isSyncDiskConnected()) closeCloudSyncDiskExe();
 }
@@ -36,7 +35,7 @@ qint64 ClassicManager::OperateTranslateNSD(const H5TransferOperateNSDReq& reques
 bool ClassicManager::sendAccountData(const QString& account) { return sync().updateAccount(account) != 0; }
 int ClassicManager::setSyncDiskConfig(SyncDiskConfig& config) { return sync().setSyncConfig(config); }
 
-// For a host that has just started: the link may need a moment.
+// Waits up to two seconds for the connection, because the host may have just started.
 int ClassicManager::setSyncDiskConfig(int, QString account, QString syncDiskPath, int status, int reason) {
     constexpr int Looks = 3, PauseMs = 1000;
     for (int look = 0; !isSyncDiskConnected(); ++look) {
@@ -57,7 +56,7 @@ int ClassicManager::checkSyncTask(const QString& account, const int& optType, in
     return sync().getSyncTaskStatus(account, optType, taskStatus);
 }
 
-// One that doesn't run needn't be closed.
+// Also returns true if the program isn't running.
 bool ClassicManager::closeCloudSyncDiskExe() {
     const int code = sync().closeCloudSyncDiskExe();
     return code == 0 || code == transport::NotConnected;
@@ -67,7 +66,7 @@ bool ClassicManager::immediatelySync() { return sync().immediatelySync(); }
 int ClassicManager::sendLogoutToSyncDisk(const QString& account) { return sync().logoutAccount(account); }
 int ClassicManager::clearSyncTaskRec(const QString& account) { return sync().clearSyncTask(account); }
 
-// It may refuse in the middle of its work. Only the disk's manager ends it then.
+// The backup disk may refuse to close while it is working. Only the disk's manager then ends its process.
 bool ClassicManager::closeBackupDiskExe() {
     if (backup().closeCloudSyncDiskExe() == 0) return true;
     if (!m_facts.isOfDisk) return !backup().isRunning();
@@ -76,6 +75,6 @@ bool ClassicManager::closeBackupDiskExe() {
 }
 bool ClassicManager::callBackupDiskExe() { return backup().callCloudSyncDiskExe() == 0; }
 int ClassicManager::getBackupTransListCount() {
-    if (!CCloudBackupZone::isInstanceExist()) return 0;  // nobody has been linked
+    if (!CCloudBackupZone::isInstanceExist()) return 0;  // don't create the link only for this
     return backup().get_nTransListSyncingCnt() + backup().get_nTransListWaitingCnt();
 }

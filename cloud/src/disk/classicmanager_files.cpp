@@ -15,14 +15,14 @@ namespace {
 constexpr int AlbumKind = 112, AlbumContentKind = 110, PhotoKind = 113;
 const QString DriveRoot = QStringLiteral("00019700101000000001");
 
-// Their items are named by ids alone; those of shared spaces by where they lie.
+// Requests name items in these spaces by their ids. In shared spaces most requests name them by their paths.
 bool isOwnSpace(int businessType) { return businessType == PersonalSpace || businessType == SafeBoxSpace; }
 
 QString firstPath(const QStringList& files, const QStringList& folders) {
     return files.isEmpty() ? folders.value(0) : files.first();
 }
 
-// Where an item lies ends with its id: a page may name it by that alone.
+// Returns the items' ids. If the page has only sent paths, the last part of each path is the id.
 QStringList idsOf(const QStringList& ids, const QStringList& paths) {
     QStringList found = ids;
     if (ids.isEmpty())
@@ -30,7 +30,7 @@ QStringList idsOf(const QStringList& ids, const QStringList& paths) {
     return found;
 }
 
-// Whoever deletes the originals relies on it: done is only what was done in full.
+// Returns Failed if the service has left out some items: after a successful copy, a caller may delete the originals.
 qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     if (code != net::Success || (result.failedCatalogList.isEmpty() && result.failedContentList.isEmpty())) return code;
     CLOUD_LOG(level::critical) << " left out: catalogs = " << result.failedCatalogList
@@ -38,8 +38,10 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// Batch tasks of families and groups know their own kind of space, and take any other for the own drive. Those of the own drive
-// name a folder but no space, and the tops of most spaces have one id: there it is the own one's.
+// Returns whether the service would put the items on the personal disk by mistake:
+// - Batch tasks of families and groups take every other kind of space for the personal disk.
+// - Batch tasks of the personal disk name a folder but no space. Most spaces have the same id for their root, so the
+//   service takes it for the root of the personal disk.
 bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
     const int to = request.destType;
     const bool isOfItsKind = to == client || (isFamilySpace(to) && isFamilySpace(client));
@@ -52,7 +54,7 @@ bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
 
 void ClassicManager::tellDone(const AccountWatch& watch, int operation, qint64 code, int requestSeq,
                               const QString& requestTag, const CloudFolder& folder) {
-    if (watch.hasLeft()) return;  // the page is the next person's by now
+    if (watch.hasLeft()) return;  // the user has logged out, or another one has logged in
     H5ResponseCommon answer;
     answer.requestTag = requestTag;
     answer.requestSeq = requestSeq;
@@ -107,7 +109,7 @@ qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
     opCloudContentRes result;
     qint64 code = net::Success;
     if (param.businessType == FamilyAlbumSpace) {
-        // An album goes by a request of its own, which takes no files beside it.
+        // Each album needs its own request, which can't contain files.
         opCloudContentReq album = request;
         album.catalogType = AlbumKind;
         album.contentList.clear();
@@ -188,11 +190,11 @@ qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
     const QString account = accountOf(param.userID);
     const AccountWatch watch(account);
     qint64 code = net::Failed;
-    // The sizes are those of the account's family space, whatever the page's type is.
+    // These are always the sizes of the family space, whatever type the page has sent.
     const Net client = account.isEmpty() ? Net() : CloudNetFactory::create(account, FamilySpace, {}, &code);
     if (client) code = client->getDiskInfo(*info);
 
-    if (watch.hasLeft()) return code;  // the page is the next person's by now
+    if (watch.hasLeft()) return code;  // the user has logged out, or another one has logged in
     H5ResponseGetDiskInfo answer;
     answer.requestTag = param.requestTag;
     answer.requestSeq = param.requestSeq;
@@ -218,7 +220,7 @@ qint64 ClassicManager::h5MgtFileVer(const CloudContentReqBase& request, const QS
 // ---- copies and batch tasks ----
 
 qint64 ClassicManager::startTask(const QString& account, int space, const opCloudContentReq& request, QString& taskId) {
-    // Nobody knows what the service would take a request for that names nothing.
+    // Don't send a request that names no item: nobody knows what the service would do.
     const QStringList named = request.catalogList + request.contentList;
     const bool namesNothing = std::all_of(named.begin(), named.end(), [](const QString& id) { return id.isEmpty(); });
     if (namesNothing || landsOnOwnDrive(space, request)) return net::Failed;
@@ -278,7 +280,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
     request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
     if (intoFamily) {
         for (QString& file : request.contentList)
-            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // else it would name the whole drive
+            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // with this, an empty id would name the whole disk
         if (!m_facts.copiesAnywhere) request.catalogList = param.directoryPaths;
         for (int i = 0; m_facts.copiesAnywhere && i < request.catalogList.size(); ++i) {
             const QString path = param.directoryPaths.value(i, "/");
@@ -294,7 +296,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
 }
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
-    constexpr int ShortestWithFolder = 4;  // parts of a path; a shorter one names the folder itself
+    constexpr int ShortestWithFolder = 4;  // parts of an item's path; a shorter path is sent whole
     const bool byId = isOwnSpace(param.businessType) || isFamilySpace(param.businessType);
     opCloudContentReq request;
     request.taskType = 2;
@@ -312,7 +314,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // The safe box's client offers no tasks.
+    // The disk's manager can't move anything into the safe box: its client offers no batch tasks.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;
@@ -322,7 +324,7 @@ qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QSt
     request.destCatalogType = param.dstCatalogType;
     request.sourceType = param.businessType;
     request.destType = param.dstBusinessType;
-    request.actionType = -1;  // the service asks for none here
+    request.actionType = -1;  // not needed for a move
     request.catalogList = byId ? param.directoryIds : param.directoryPaths;
     request.contentList = byId ? param.fileIds : param.filePaths;
     request.destPath = byId ? param.dstDirId : param.toDirectoryPath;

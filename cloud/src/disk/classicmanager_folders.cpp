@@ -1,4 +1,4 @@
-// Where files are kept on this machine.
+// Folders on this computer in which files are kept.
 #include <QDir>
 #include <QObject>
 
@@ -13,20 +13,20 @@ namespace {
 
 const QString StorageKey = QStringLiteral("cloudDir"), DownloadKey = QStringLiteral("DefaultDownloadPath");
 
-// Whoever makes it first on a disk that several people write to would else get everybody's files. And whoever owns the
-// folder around it, as the system's administrator that of the program, may have made it for himself alone.
+// Returns whether this user can safely keep files in the folder. If several people use the computer, another one may
+// have created it to get everybody's files. Or only the administrator may write to it.
 bool isForUs(const QString& folder) { return !isSomebodyElses(folder) && isDownloadPathWritable(folder); }
 
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;
-    // Others use the disk, too, and all that this user opens comes into it. One that was there stays as he has it.
+    // A new folder is private, because other people may use the local disk, too. An existing folder keeps its rights.
     const auto make = [&] { return QDir(parent).mkdir(name) && makePrivateFolder(path); };
     const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || make());
     return isThere && isForUs(path) ? path : QString();
 }
 
-// On the second volume if there is one, so that the system's own isn't filled up; that one takes what no
-// other does.
+// Uses the system's volume only if no other can be used, so that it doesn't fill up. A CloudBook has one large volume
+// for the system and for files.
 QString folderOnSomeVolume(const QString& name) {
     const QStringList volumes = getVolumeIds();
     for (int i = isVorDunaCloudBook() ? 0 : 1; i < volumes.size(); ++i) {
@@ -54,7 +54,7 @@ QString ClassicManager::cloudFileStorageDir() {
         return chosen;
     }
     const QString stored = settings.getValue(StorageKey, QString()).toString();
-    // An older client kept them at the root of a volume.
+    // Don't use the folder of an older client, which lies at the root of a volume.
     if (!stored.isEmpty() && CXDir::exists(stored) && isForUs(stored) && !stored.contains("/682MainDiskDownload"))
         return stored;
     const QString made = createCloudStorageDir();

@@ -11,7 +11,6 @@ namespace {
 
 using FileVector = QVector<QSharedPointer<CloudFileBase>>;
 
-// What all listings of a space say about the page that is wanted.
 CloudContentReqBase pageRequest(const H5fileListParam& param) {
     CloudContentReqBase request;
     request.account = param.account;
@@ -64,7 +63,7 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
         return REFUSED(net::Failed) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
     qint64 code = net::Failed;
     const Net client = CloudNetFactory::create(param.account, param.type, {}, &code);
-    if (!client) return code;  // what fails for want of a login goes on after the next one
+    if (!client) return code;  // the exact code: after the next login, tasks that lacked a login go on
 
     FileVector page;
     QString folderPath;

@@ -1,4 +1,4 @@
-// The client's own log, sent to the service that collects it.
+// Sends the client's own log to the service that collects logs.
 #include <QDateTime>
 #include <QJsonDocument>
 
@@ -19,7 +19,7 @@ const Request ToLogService = Request("ClassicManager::askLogService", "")
                                  .envelope(Request::Envelope::None)
                                  .confidential();
 
-// Texts as they are signed; the service wants some of them as numbers.
+// The signature covers all values as texts. In the body, the service wants those in `numbers` as numbers.
 QByteArray asJson(const Params& params, const QStringList& numbers) {
     QJsonObject body;
     for (auto it = params.begin(); it != params.end(); ++it)
@@ -61,14 +61,14 @@ QString ClassicManager::getUploadLogFileUrl(const H5UploadLogParam& param) {
     if (code != net::Success || !isAccepted)
         CLOUD_LOG(level::critical) << ",code:" << answer["code"].toInt(NoCode)
                                    << ",message:" << bodyForLog(answer["message"].toString());
-    // The tree's log goes wherever the answer says; what becomes of it there decides.
+    // CloudManager uses the address even if the answer has an error code: the upload itself shows whether it works.
     return code == net::Success && (isAccepted || !m_facts.isOfDisk) ? answer["data"].toString() : QString();
 }
 
 int ClassicManager::uploadLogFile(H5UploadLogParam& param) {
     constexpr int Refused = -1, LastGoodCode = 299;
     param.time = QDateTime::currentMSecsSinceEpoch();
-    H5UploadLogParam request = param;  // the caller may try again with his
+    H5UploadLogParam request = param;  // param keeps its account, because the caller may try again with it
     request.account = QString::fromLatin1(param.account.toUtf8().toBase64());
     const QString url = getUploadLogFileUrl(request);
     if (url.isEmpty()) return Refused;

@@ -26,7 +26,7 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
     qint64 code = net::Failed;
     const auto client = personalNet(account, code);
     if (client) code = client->delUploadtask(taskId);
-    if (code == result::UnknownToClassic) return net::Success;  // it has ended, maybe just before
+    if (code == result::UnknownToClassic) return net::Success;  // the upload has ended, maybe just now
     if (code != net::Success)
         CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code
                                    << ", task uploaded was deleted failure.";
@@ -39,12 +39,14 @@ std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<Cl
     return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, m_facts.isOfDisk});
 }
 
-// Shared spaces and the safe box tell of a file only in the list of its folder.
+// Looks up what the service knows about the file now. In shared spaces and the safe box, only the list of its folder
+// tells that.
 qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile>& now) {
     const bool isBoxed = file.businessType == SafeBoxSpace;
     if (!isSharedSpace(file.businessType) && !isBoxed)
         return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
-    if (isBoxed && file.getpsid().isEmpty()) return result::NotInCloud;  // a page has named it without its folder
+    // A page may request a file without naming its folder.
+    if (isBoxed && file.getpsid().isEmpty()) return result::NotInCloud;
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
     const QString folder = path.endsWith(own) ? path.chopped(own.size()) : path;
     Files nodes;
@@ -59,11 +61,12 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
     return result::NotInCloud;
 }
 
-// The folder in the file's space that has this id and path. A family's music is found only by its kind.
+// Lists the folder with this id and path in the file's space. kind is the folder's type, without which a family's music
+// isn't found.
 qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind,
                                  Files& nodes) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    // Whose account it is: the tree knows that by the node's id, the disk by the account's number.
+    // accountOf() needs one of the next two: CloudManager the id, CloudDiskManager the accountId.
     folder->id = file.id.loadAcquire();
     folder->accountId = file.accountId.loadAcquire();
     folder->operType = file.operType.loadAcquire();

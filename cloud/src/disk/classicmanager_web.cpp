@@ -14,7 +14,8 @@ namespace {
 
 QString encoded(const QString& text) { return QString::fromLatin1(text.toUtf8().toPercentEncoding()); }
 
-// Whose requests these are: those of groups and families go with that service's headers.
+// Returns the space to whose service the address belongs. The services of families and groups need headers of their
+// own.
 int spaceOfAddress(const QString& url) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const auto isOn = [host = QUrl(url).host()](const QString& service) {
@@ -105,8 +106,8 @@ ClassicManager::Net ClassicManager::clientForPage(const QString& account, const 
     return account.isEmpty() ? Net() : clientFor(account, spaceOfAddress(url));
 }
 
-// What is there stays, and what comes has its name only when it is whole. The address may be anybody's: it hears nothing of this
-// computer.
+// Doesn't replace an existing file. The new file gets its name only when it is complete. The address may be anybody's,
+// so the request tells nothing about this computer.
 int ClassicManager::downloadFileNotLogin(const QString& url, const QString& localPath) {
     if (url.isEmpty() || localPath.isEmpty() || QFileInfo::exists(localPath)) {
         CLOUD_LOG(level::debug) << " not downloaded, url = " << urlForLog(url) << ", path = " << localPath;

@@ -18,7 +18,7 @@
 #include "transfer/sliceplan.h"
 #include "transfer/transferresult.h"
 
-// A family's lists tell no digest. There the time of the last change says whether it's the same content.
+// Lists of families have no digest. There the time of the last change tells whether the content is the same.
 static void describeContent(const CloudFile& file, DownloadSource& source) {
     source.contentHash = file.getMD5();
     source.revision = file.getrevisionId();
@@ -42,11 +42,12 @@ qint64 ClassicOrigin::connect() {
     return code == task::Ok ? qint64(task::Failed) : code;
 }
 
-// The task knows what its listing said, which may be old. It matters when bytes of an earlier run are there or are to be
-// gone on with later, and after a failure. Those bytes are thrown away only if the service says clearly that it doesn't have
-// that file any more.
+// The listing that the task knows may be old. So this looks the file up again if there are bytes of an earlier run,
+// after a failed attempt, and for a large file without digest and revision. If the service doesn't describe the file
+// any more, earlier bytes are given up. If it can't be asked, they are kept for a later run.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
-    const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();  // a small one, which somebody has asked for again
+    // find() was already called in this attempt, so a small file may be in memory.
+    const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();
     const bool isBegun =
         isInMemory || QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
     const bool isKnown = !source.contentHash.isEmpty() || !source.revision.isEmpty();
@@ -93,12 +94,12 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     QMap<QString, QString> headers;
     if (!m_client) return headers;
     m_client->fillDownloadHttpHeadEx(headers, 0, !m_isShared && net::mayCarryLogin(url));
-    headers["x-Range"] = QString();  // whoever sends them puts each request's own range there, too
+    headers["x-Range"] = QString();  // the downloader fills in the range of each request
     return headers;
 }
 
-// Three by the first address and two by the other. For files of the tree there is no limit beside that of attempts, nor for
-// large ones that can't have slices: those would have tries of their own.
+// Three requests by the first address, and two by the other. The classic tree has no such limit. Nor have large files,
+// so that they get as many tries as files in slices.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
     return m_hasBoth ? 5 : 3;
@@ -118,7 +119,7 @@ void ClassicOrigin::hasArrived(const CloudFile& file) {
     if (!std::exchange(m_hasArrived, true)) tell(file, State::Succeeded);
 }
 
-// A link isn't to blame for what a person or the local disk has done.
+// Returns whether the address may have caused the failure. If not, it was the user or this computer.
 static bool isOfLink(qint64 code) {
     switch (code) {
         case task::StopRequested:

@@ -24,10 +24,11 @@ constexpr int TakeFreeName = 2;
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
 
-// Only the state of an upload says so, never a failed transfer: the last answer may have got lost, and the file be there.
+// True only for the code by which resume() says that there is nothing to continue. Codes of a failed transfer don't
+// count: the file may be complete at the service, and only the last answer lost.
 bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::ParentMissing; }
 
-// ---- The upload that was begun
+// ---- Continuing an upload
 
 qint64 ClassicUpload::resume() {
     QSharedPointer<CloudNetUploadInfo> state;
@@ -40,7 +41,7 @@ qint64 ClassicUpload::resume() {
         }
     }
     const qint64 arrived = state ? state->recvSize : 0;
-    const bool isOpen = state && !state->url.isEmpty();  // a finished one has no address any more
+    const bool isOpen = state && !state->url.isEmpty();  // a finished upload has no address any more
     if (arrived > 0 && arrived == m_stamp.size && !isOpen) {
         if (const qint64 code = findArrived()) return code;
         finishWithoutTransfer(STAGE_DONE, m_file->getsid());
@@ -59,8 +60,8 @@ bool ClassicUpload::isWholeButOpen(const QSharedPointer<CloudNetUploadInfo>& sta
     return state && !state->url.isEmpty() && state->recvSize > 0 && state->recvSize == m_stamp.size;
 }
 
-// The service may still be putting the file together, or have it already. A new upload would do away with that and send
-// everything again, which takes longer than to wait a little for each hundred megabytes.
+// The service has all bytes. It may still be assembling the file, or have finished it by now. A new upload would drop
+// that and send everything again. It is quicker to wait some seconds, and one more for each 100 MB.
 qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     const qint64 longest = 3 + m_stamp.size / 100'000'000;  // seconds
     for (qint64 waited = 0, next = 1;; next *= 2) {
@@ -75,9 +76,9 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     }
 }
 
-// Somebody may have deleted the file since its last byte. One that was renamed or edited there still has its id. What has just
-// come is listed a moment later. What this very run has asked for within the last minute needs no look: of thousands of small
-// files some lose an answer, and each look lists all of the folder.
+// Checks that the finished file is still in its folder, because somebody may have deleted it. The list may show a new
+// file a moment later, so there are up to three looks. Each lists the whole folder. So files that this run has
+// announced within the last minute aren't checked: there may be thousands.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
@@ -88,7 +89,7 @@ qint64 ClassicUpload::findArrived() {
         QVector<CloudFileBasePtr> nodes;
         const qint64 code = m_target.list(nodes);
         if (std::any_of(nodes.begin(), nodes.end(), isIt)) return task::Ok;
-        if (code == task::UnknownToClassic) return task::ParentMissing;  // its folder is gone, too
+        if (code == task::UnknownToClassic) return task::ParentMissing;  // the folder is gone, too
         if (code != task::Ok) return code;
         if (look == Looks) return task::ParentMissing;
         NetClient::pause(1000);
@@ -104,7 +105,6 @@ qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {
     return code;
 }
 
-// Somebody may only have touched the file.
 bool ClassicUpload::hasSameContent() {
     const QString known = m_file->getMD5();
     if (known.isEmpty()) return false;
@@ -119,7 +119,7 @@ bool ClassicUpload::hasSameContent() {
     return keepIfSame(known, now.outcome == FileDigest::Made ? now.text : QString());
 }
 
-// ---- A new one
+// ---- Beginning a new upload
 
 qint64 ClassicUpload::create() {
     if (isStopped()) return task::StopRequested;
@@ -165,8 +165,9 @@ qint64 ClassicUpload::create() {
     return task::Ok;
 }
 
-// The answer may get lost, or this process end before it has come: if the service has the content, the file is there all
-// the same, and another request would put a second one beside it. So what is offered is kept before the request goes out.
+// If the service has the content, the request creates the file at once. If the answer gets lost, another request would
+// create a second file. So the digest is stored before the request goes out, and the next one first looks for that
+// file.
 qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     bool wasOffered = !m_file->getMD5().isEmpty();
     qint64 looked = task::Ok;
@@ -182,9 +183,10 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
         wasOffered = false;
         if (mayBeThere) looked = findCopy(offer.fileDigest);
         if (looked != task::Ok || !m_copy.isEmpty()) return false;
-        const bool isFirst = !isSame || m_file->askedAt == 0;  // findCopy() sets 0 when nothing came of an old request
+        // findCopy() sets askedAt to 0 if an old request has created nothing.
+        const bool isFirst = !isSame || m_file->askedAt == 0;
         if (isFirst) keepOffer(offer.fileDigest);
-        return !isStopped();  // a logout may have kept the offer out of the table
+        return !isStopped();  // a logout may have kept the digest out of the table
     };
     m_copy.clear();
     m_file->status2 = STAGE_HASHING;
@@ -192,7 +194,8 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     const qint64 code = m_target.client->getUploadFileUrl(
         request, response, [this](int percent) { m_file->calcMd5Progress = percent; }, m_file->getbusinessRootSid());
     m_file->status2 = STAGE_BEGUN;
-    if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::MD5, QString()}});  // it was refused
+    // The service has refused and created no file.
+    if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::MD5, QString()}});
     return looked == task::Ok ? code : looked;
 }
 
@@ -201,7 +204,7 @@ void ClassicUpload::keepOffer(const QString& digest) {
         putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}, {CloudDiskDb::askedAt, ServiceClock::instance().now()}});
     if (!row.task) return;
     store().rows().note({row});
-    store().rows().nowNoted({row.task});  // with those of others: many files begin at a time
+    store().rows().nowNoted({row.task});  // shares a transaction with other threads
     m_isOffered = true;
 }
 
@@ -230,11 +233,12 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     m_furthest = 0;
-    // After a kill it is found by what was offered, so a small file doesn't wait for this row.
+    // After a crash, findCopy() finds the file by the stored digest. So a small file doesn't wait until this row is
+    // written.
     const bool canBeFound = m_isOffered && m_file->askedAt != 0 && m_stamp.size <= largestQuickSend;
     if (canBeFound) return store().rows().withNext(row);
     store().rows().note({row});
-    store().rows().nowNoted({known});  // with those of others: many files begin at a time
+    store().rows().nowNoted({known});  // shares a transaction with other threads
 }
 
 void ClassicUpload::finishWithoutTransfer(int stage, const QString& sid) {
@@ -244,7 +248,7 @@ void ClassicUpload::finishWithoutTransfer(int stage, const QString& sid) {
               RowWrite::AtOnce);
 }
 
-// The next start makes a new upload, and has the service drop this one.
+// The record keeps the taskId, so that the next start can tell the service to drop this upload.
 void ClassicUpload::forget() {
     keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}, {CloudDiskDb::currentSize, 0}});
 }

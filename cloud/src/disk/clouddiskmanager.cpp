@@ -30,7 +30,7 @@ CloudDiskManager::CloudDiskManager()
                       .copiesAnywhere = true,
                       .storesWithDownloads = true,
                       .isOfDisk = true}) {
-    cloudFileStorageDir();  // it has to be there before the first transfer
+    cloudFileStorageDir();  // creates the folder before the first transfer
 }
 
 CloudDiskManager::~CloudDiskManager() = default;
@@ -69,7 +69,8 @@ qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& pa
     opCloudContentReq request;
     request.taskType = 4;
     request.cloudID = param.cloudID;
-    // Else the files of a family are looked for on the own drive, and photos among its folders.
+    // Otherwise the service would look for a family's files on the personal disk, and for photos among ordinary
+    // folders.
     request.sourceType = request.destType = param.businessType;
     request.catalogType = getCloudFileBaseType(0, param.businessType, false);
     request.catalogList = param.directoryIds;
@@ -113,10 +114,10 @@ bool CloudDiskManager::queryCalendarVIP(int& level) {
     return !client || client->queryCalendarVIP(level);
 }
 
-// Its pages know accounts by their texts: there is no tree with nodes for them.
+// Always fails: ids of accounts exist in the classic tree only.
 int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) { return -1; }
 
-// Accounts with a domain are served by the newer API, on a route of its own where they have one.
+// Accounts with a user domain report by the PDS API. Some of them have a separate route for that.
 qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool online) {
     const AccountManager& accounts = *AccountManager::instance();
     if (account.isEmpty() || accounts.getUserDomainId().isEmpty())
@@ -138,7 +139,7 @@ qint64 CloudDiskManager::GetOptionRecordNSD(const H5TransferInfoNSDReq& request,
     return CCloudSyncZone::instance()->getOptionRecord(request, result);
 }
 int CloudDiskManager::getTransListCount() {
-    if (!CCloudSyncZone::isInstanceExist()) return 0;  // nobody has been linked
+    if (!CCloudSyncZone::isInstanceExist()) return 0;  // don't create the link only for this
     return CCloudSyncZone::instance()->get_m_nTransListSyncingStatusCnt();
 }
 
@@ -162,12 +163,12 @@ void CloudDiskManager::initAccount(const QString& account) {
         const auto channel = LinkUsers::hold<CServiceIpcManager>();
         channel->updateAccount(account);
         channel->logonAccount(account);
-        channel->logoutAccount(account);  // the service expects all three
+        channel->logoutAccount(account);  // the system service expects all three calls
     });
 }
 
-// One job for the process. It looks at the date, since a computer that sleeps at midnight wakes up on the
-// next day.
+// One job does this for the whole process. It looks at the date twice a minute, because a computer that sleeps at
+// midnight wakes up on the next day.
 void CloudDiskManager::initSkin() {
     static std::atomic_flag isAtWork = ATOMIC_FLAG_INIT;
     if (isAtWork.test_and_set()) return;

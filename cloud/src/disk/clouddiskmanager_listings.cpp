@@ -41,8 +41,8 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
         book(), nodes);
 }
 
-// The pages on which files were seen last, by their ids. Asked for alone, such a page nearly always tells what has become of
-// the file: thousands that replace others in one folder don't each need all of it.
+// The pages on which files were last listed, by the files' ids. Such a page nearly always tells what has become of a
+// file. So thousands of uploads that replace files in one folder don't each list the whole folder.
 static Guarded<QHash<QString, int>>& lastPages() { return lasting<lastPages>(); }
 
 static void notePage(const QList<CloudFileBasePtr>& nodes, int page) {
@@ -68,7 +68,8 @@ qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::func
         return code;
     };
     if (const int number = lastPages()->value(upload.getsid())) {
-        const Patience once([] { return false; }, Patience::Harmless, 1);  // else the whole list has more tries
+        // One try is enough here. If it fails, the whole folder is listed, with more tries.
+        const Patience once([] { return false; }, Patience::Harmless, 1);
         QList<CloudFileBasePtr> page;
         int total = -1;
         const qint64 code = listPage(sharedPage(*parent, number), page, total);

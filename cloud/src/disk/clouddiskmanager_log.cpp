@@ -1,4 +1,4 @@
-// The log service's newer way: an address, the file, a confirmation.
+// The newer way to send the client's log: get an address, send the file there and confirm it.
 #include <QDateTime>
 
 #include "account/accountnetconfig.h"
@@ -31,7 +31,7 @@ QString CloudDiskManager::signLogRequest(const QMap<QString, QString>& params, c
 int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
     constexpr int Refused = -1;
     param.time = QDateTime::currentMSecsSinceEpoch();
-    H5UploadLogParam request = param;  // the caller may try again with his
+    H5UploadLogParam request = param;  // param keeps its account, because the caller may try again with it
     request.account = QString::fromLatin1(param.account.toUtf8().toBase64());
     QString uploadId, url;
     if (getUploadLogFileUrlNew(request, uploadId, url) != net::Success) return Refused;
@@ -40,7 +40,7 @@ int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
     const int code = http.sendFileByHttpPut(
         url, {{"Content-Type", "application/zip"}, {"Content-Length", QString::number(param.size)}}, param.filePath,
         {});
-    // Logs that didn't arrive are never confirmed.
+    // Don't confirm a log that hasn't arrived.
     if (code != 0 || http.getHttpResult().status / 100 != 2)
         return REFUSED(Refused) << " ret = " << code << ", status = " << http.getHttpResult().status
                                 << ", url = " << urlForLog(url);

@@ -10,11 +10,12 @@
 
 // ---- files ----
 
-// As for the PDS API: 0 with the run still here means that the service had the file.
+// Returns 0 if the bytes were sent. Then scheduleUploadEnd() has taken over the run, unless the run was revoked.
+// RapidUpload: the service had the file.
 qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
     const auto file = cache().getCloudFileByLsid(lsid);
     if (!file) return REFUSED(task::Failed) << ", cloudFile is null. lsid=" << lsid;
-    bool isOurs;  // else a worker calls, and ends it
+    bool isOurs;  // false: a worker calls this function, and ends the run itself
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) return task::StopRequested;
     cache().updateUploadStatus(file);
@@ -57,7 +58,7 @@ qint64 CloudDiskManager::deleteUploadTask(int id, bool markFailure, bool deleteR
         const qint64 code = dropUpload(accountOf(file), taskId);
         if (!markFailure) return code;
         if (code != task::Ok) {
-            if (!task::isOver(file->status)) {  // a stopped one stays so
+            if (!task::isOver(file->status)) {  // a stopped task stays stopped
                 cache().modify(id, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
                 cache().modify(id, CloudDiskDb::error, 1, true, false);
             }
@@ -81,7 +82,7 @@ qint64 CloudDiskManager::deleteUploadTaskEx(int id, int, bool, bool deleteRecord
 
 // ---- folders ----
 
-// In a shared space a folder that has the name already is taken: what several people upload comes together there.
+// In a shared space, an existing folder with this name is used. So what several people upload comes together there.
 qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, bool) {
     constexpr int MostTries = 3, TakeWhatIsThere = 2, PhotoAlbum = 111;
     if (!folder || folder->getpsid().isEmpty())
@@ -89,7 +90,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     qint64 code = task::Failed;
     const Net client = getCloudNetEx(folder, code, NodesOwnType);
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the caller's
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the one that the caller has
     opCloudContentReq request;
     request.cloudID = folder->getbusinessRootSid();
     request.parentCatalogID = folder->getpsid();
@@ -99,11 +100,12 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     const bool isAlbum = folder->h5CatalogType == PhotoAlbum;
     request.catalogType = isAlbum ? folder->netCatalogType : folder->h5CatalogType;
     for (int tries = 1;; ++tries) {
-        if (run && run->isRevoked()) return task::StopRequested;  // maybe because somebody else has logged in
+        if (run && run->isRevoked()) return task::StopRequested;  // for example because another user has logged in
         auto made = isAlbum ? QSharedPointer<CloudPhoto>::create().staticCast<CloudFolder>()
                             : QSharedPointer<CloudFolder>::create();
         code = client->createCatalog(request, made);
-        // Only its answer may have got lost, or the name be taken: a second request would fare no better.
+        // The folder may exist: maybe only the answer got lost, or the name is taken. So look for it before the next
+        // request.
         const auto isThere = [&folder](const CloudFileBase& node) {
             return node.nodeType == NodeFolder && node.getname() == folder->getname();
         };
@@ -125,7 +127,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     }
 }
 
-// Files below need its path as well as its id, which calls them: the path comes first.
+// Stores the folder's paths first: folderExists() queues the files in it, and they need the path as well as the id.
 qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, const CloudFolder& made) {
     const QString sid = made.getsid();
     if (sid.isEmpty())
@@ -139,6 +141,8 @@ qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, con
         paths.append({CloudDiskDb::serverFilePath, made.getserverFilePath()});
     keepFacts(cache(), folder, paths, RowWrite::AtOnce);
     cache().book().folderExists(folder->getlsid(), sid);
-    if (cache().at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now
+    // The book has set the id in its own record. Don't repeat that: the folder may have vanished again, and its id with
+    // it.
+    if (cache().at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

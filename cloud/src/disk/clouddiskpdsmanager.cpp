@@ -15,12 +15,13 @@ namespace {
 
 bool isSafeBoxBusinessType(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
 
-// After a restart a transfer may have kept the session.
+// Returns the safe box's session. After a restart, only the task may have it.
 QString boxSessionFor(const CloudFileBase& task, const QString& account) {
     return AccountManager::instance()->safeBoxSession(account, task.getSessionId());
 }
 
-// Only those at the top are asked: a folder's status tells of what lies below it.
+// Returns a transfer of the safe box that runs, is paused or has failed, or null. It is enough to look at the tasks at
+// the top, because a folder's status follows from what lies below it.
 CloudFileBasePtr pendingTransfer() {
     const CloudDiskCache& cache = *CloudDiskCache::instance();
     const int account = cache.accountId();
@@ -37,7 +38,7 @@ CloudFileBasePtr pendingTransfer() {
 void pushSafeBoxSessionToH5() {
     const CloudFileBasePtr task = pendingTransfer();
     const QString account = task ? CloudDiskCache::instance()->accountOf(*task) : QString();
-    if (MailAccount::hasLeft(account)) return;  // the page is the next person's by now
+    if (MailAccount::hasLeft(account)) return;  // the user has logged out, or another one has logged in
     const QString session = task ? boxSessionFor(*task, account) : QString();
     if (session.isEmpty()) {
         CLOUD_LOG(level::critical) << "|info=safe box sessionId is empty.";
@@ -72,7 +73,8 @@ bool CloudDiskPDSManager::takeSboxSession(const QString& account, int businessTy
     return sessionId != accounts.safeBoxSession(account) && accounts.updateSafeBoxSession(account, sessionId, {}, 0);
 }
 
-// What the rows keep of it would open it again after a restart: whoever logs out writes them.
+// Also removes the session from the tasks. Otherwise their rows would open the safe box again after a restart. The
+// logout writes the rows.
 void CloudDiskPDSManager::closeSafeBox() {
     setLatestSboxSession({});
     QVector<TaskRows::Due> rows;
@@ -94,7 +96,8 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
     const QString account = store().accountOf(*task);
     QSharedPointer<CloudNetPDSBase> client;
-    if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) {  // those spaces have managers of their own
+    // The types from GroupPds to SafeBoxPds are for requests of pages, not for tasks.
+    if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) {
         client = QSharedPointer<CloudPDSNet>::create(account);
         code = client->login();
     }
@@ -104,7 +107,7 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
     }
     const bool isForSafeBox = isSafeBoxBusinessType(type);
     const QString session = boxSessionFor(*task, account);
-    if (isForSafeBox && session.isEmpty()) {  // without one the service would take the personal drive
+    if (isForSafeBox && session.isEmpty()) {  // without a session, the service would use the personal disk
         code = result::SafeBoxClosed;
         return {};
     }

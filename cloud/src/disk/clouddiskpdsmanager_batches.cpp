@@ -21,7 +21,7 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-// Copies for a client to write into, in the order of the tasks that they stand for.
+// Copies of tasks' records, into which a client may write. They have the same order as the tasks.
 class Copies {
 public:
     explicit Copies(const Files& tasks) : m_tasks(tasks) {
@@ -32,14 +32,15 @@ public:
         }
     }
 
-    template <class Take>  // take(the caller's own file, what the client made of it)
+    template <class Take>  // calls take(task, copy) for each of these copies
     void forEach(const Files& copies, Take take) const {
         for (const CloudFileBasePtr& copy : copies) {
             const int index = copy ? all.indexOf(copy) : -1;
             if (index >= 0) take(m_tasks[index].staticCast<CloudFile>(), *copy.staticCast<CloudFile>());
         }
     }
-    // What was found goes to one list; what was refused or left out of the answer, to the other.
+    // Adds the tasks whose copies are in `found` to succeeded. All others have failed, also if the answer doesn't
+    // mention them.
     void sort(const Files& found, Files& succeeded, Files& failed) const {
         for (int i = 0; i < m_tasks.size(); ++i) {
             Files& list = all[i] && found.contains(all[i]) ? succeeded : failed;
@@ -53,17 +54,19 @@ private:
     const Files m_tasks;
 };
 
-// Those that may no longer take the place of what the service has by their ids, as far as one request tells.
+// Finds the uploads that may not replace the file that the service has under their id. One request asks about all of
+// them. If its answer doesn't tell, an upload counts as unclear.
 qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclear) {
     Files found, refused;
     for (const CloudFileBasePtr& copy : uploads.all) {
         const auto file = copy.staticCast<CloudFile>();
         if (!file || !isRenewal(*file, file->businessType)) continue;
-        file->setcontentHash({});  // the answer needn't tell one
+        file->setcontentHash({});  // so that an answer without a hash leaves none
         unclear.append(copy);
     }
     if (unclear.isEmpty()) return task::Ok;
-    const qint64 code = client.getBatchDownloadFileUrls(unclear, found, refused);  // writes into a copy what is there
+    // Writes the hash at the service into each copy.
+    const qint64 code = client.getBatchDownloadFileUrls(unclear, found, refused);
     for (const CloudFileBasePtr& copy : qAsConst(found))
         uploads.forEach({copy}, [&](const QSharedPointer<CloudFile>& file, const CloudFile& there) {
             if (isOwnVersion(*file, file->businessType, there.getcontentHash())) unclear.removeOne(copy);
@@ -71,7 +74,7 @@ qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclea
     return code;
 }
 
-// What the service has given for an upload, as it stands in the record that was sent.
+// Returns what the service has told about a new upload. The client has written it into this record.
 TaskFacts factsOf(const CloudFile& created, bool isWhole) {
     TaskFacts facts{{CloudDiskDb::sid, created.getsid()},
                     {CloudDiskDb::taskId, created.gettaskId()},
@@ -104,7 +107,8 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     if (!client) return code;
     const Copies copies(tasks);
     Files asked, found, refused;
-    for (const CloudFileBasePtr& copy : copies.all)  // of an earlier revision the service tells by itself only
+    // Leave out earlier revisions: each needs a request of its own.
+    for (const CloudFileBasePtr& copy : copies.all)
         if (copy && copy.staticCast<CloudFile>()->getrevisionId().isEmpty()) asked.append(copy);
     code = client->getBatchDownloadFileUrls(asked, found, refused);
     copies.forEach(found, [](const auto& file, const CloudFile& copy) {
@@ -116,8 +120,9 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Why a file was refused isn't kept: it asks once more by itself and then hears its own reason. One that may be there
-// already isn't asked for here, nor one that has an id: only PdsUpload finds out whether that may give way.
+// Creates many uploads with one request. Leaves out files that an older request may have created with another content,
+// and files that have an id at the service: only PdsUpload finds out whether those may be replaced. Stores no reason if
+// a file is refused: the file's own request gets it again.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -132,12 +137,14 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
         noteFolder(*CloudDiskCache::instance(), *file);
-        // The answer will tell a new one. The request says, as for a single file, that this may have come before.
+        // After an error the file may be at the service already, and the request has to say so. Clear the error,
+        // because the answer may bring a new one.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
-    // Nobody has to wait for what a refused request may still make, unless an earlier one went unheard.
+    // A refused request has created no file, so its digest is forgotten. But if an earlier request got no answer
+    // (askedAt), its file may still appear.
     for (const CloudFileBasePtr& copy : qAsConst(asked))
         if (copy->askedAt == 0 && task::isOfService(code != task::Ok ? code : qint64(copy->error)))
             forgetAnnounced(*CloudDiskCache::instance(), copy);
@@ -153,15 +160,16 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
             known->setlocalStamp(copy.getlocalStamp());
             row.fields.append(CloudDiskDb::localStamp);
-            // Its row has the hash already, by which it would be found again under its own name.
+            // The row already has the hash. So after a crash the file would be found by its hash and name, and this row
+            // needn't be written at once.
             const bool canBeFound =
                 !isSharedSpace(file->businessType) && copy.getname() == QFileInfo(file->getlocalPath()).fileName();
             if (!canBeFound) kept.append(known);
             canBeFound&& copy.size <= largestQuickSend ? rows.withNext(row) : rows.note({row});
         }
     });
-    if (!kept.isEmpty()) rows.nowNoted(kept);  // else it would wait for what others write
-    rows.deliver();                            // the others', with their ends at the latest
+    if (!kept.isEmpty()) rows.nowNoted(kept);  // with an empty list, this would wait for other threads' writes
+    rows.deliver();                            // the other rows follow, at the latest when the uploads end
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
@@ -182,7 +190,7 @@ bool CloudDiskPDSManager::keepCreated(const QSharedPointer<CloudFile>& file, con
     file->setTransferUrlFromBatchCreateItf(copy->isTransferUrlFromBatchCreateItf());
     same::noteStamp(*file, upload.source);
     TaskRows::Due row = putFacts(tasks, file, facts);
-    if (!row.task) return false;  // somebody has removed it meanwhile
+    if (!row.task) return false;  // the task was removed meanwhile
     row.fields.append(CloudDiskDb::localStamp);
     tasks.rows().later({row});
     return true;
@@ -196,17 +204,19 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     Files toReport = copies.all, unclear;
     code = findUnclear(*client, copies, unclear);
     if (code != task::Ok) return code;
-    for (int i = 0; i < tasks.size(); ++i)  // the look has taken its time
+    // findUnclear() takes its time, so tasks may be stopped by now.
+    for (int i = 0; i < tasks.size(); ++i)
         if (copies.all[i] && task::state(tasks[i]->status) == task::State::Stopped) unclear.append(copies.all[i]);
     for (const CloudFileBasePtr& copy : qAsConst(unclear)) {
-        copy->error = result::FileChanged;  // by itself it is looked at once more
+        copy->error = result::FileChanged;  // the caller then reports it alone, which looks once more
         toReport.removeOne(copy);
     }
     if (!toReport.isEmpty()) code = client->batchUploadComplete(toReport);
-    // Into the caller's records, which needn't be the cache's any more: whoever asked must see what was refused.
+    // Write the errors into the caller's records, because the cache may have other records by now.
     for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
-        if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);  // others: later
+        // Only note successes, because failed files are reported again.
+        if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);
     }
     return code;
 }
@@ -239,14 +249,15 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
                                        << "currentSize = " << task->currentSize << ", totalSize = " << task->size;
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
-        // It goes up anew beside what somebody else has saved there.
+        // Somebody else has saved another content. The file is uploaded again, beside that one.
         if (code == result::FileChanged)
             keepFacts(*CloudDiskCache::instance(), task,
                       {{CloudDiskDb::sid, QString()},
                        {CloudDiskDb::taskId, QString()},
                        {CloudDiskDb::transferUrl, QString()},
                        {CloudDiskDb::askedAt, 0}});
-        // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.
+        // The service has refused, so a new upload begins. If only the answer got lost, all bytes are there, and the
+        // upload is just reported again.
         if (task::isOfService(code)) {
             keepFacts(*CloudDiskCache::instance(), task, {{CloudDiskDb::transferUrl, QString()}});
             if (file) file->uploadCompleteFailed = 1;
@@ -258,7 +269,8 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
 
 // ---- records and spaces ----
 
-// The service isn't asked: this API has no request that takes back an upload, which is never seen there unless it ends.
+// Doesn't ask the service: the PDS API has no request to drop an upload. The service never shows an upload that isn't
+// complete.
 static qint64 deleteKnown(const QSharedPointer<CloudFile>& file, const char* keyName, const QString& key, bool both) {
     if (!file)
         CLOUD_LOG(level::critical) << keyName << key << ", parameter inputed is error.";
@@ -278,8 +290,8 @@ qint64 CloudDiskPDSManager::deleteUploadTask(QString lsid, bool first, bool seco
 
 namespace {
 
-// Every file that goes into a shared space asks for its details, which hardly ever change. They are kept for a minute,
-// and for one login.
+// Keeps the details of shared spaces for a minute, and for one login. Each upload to a shared space needs them, but
+// they hardly ever change.
 class SpaceDetails {
     using Clock = std::chrono::steady_clock;
     using Detail = QMap<QString, QString>;
@@ -300,7 +312,7 @@ public:
     }
 
 private:
-    QMutex m_mutex;  // guards the next
+    QMutex m_mutex;  // guards m_all
     QHash<QStringList, std::pair<Clock::time_point, Detail>> m_all;
 };
 
@@ -321,7 +333,7 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
     QMap<QString, QString> told;
-    // The caller names the current account, which may be another one by now.
+    // The caller passes the userId of the current account, which may be another one than the tasks' by now.
     const auto ask = [&](auto client) -> qint64 {
         if (const qint64 failure = client.login()) return failure;
         AccountManager::instance()->getAccountInfo(account, login);

@@ -32,8 +32,10 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     qint64 code = task::Failed;
     const auto client = getCloudNetEx(folder, code, folder->businessType);
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-    if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
-    const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();  // at the top others may have its name
+    // With a session, the service would look for the name in the safe box.
+    if (folder->businessType != SafeBoxSpace) client->setSessionid({});
+    // At the top, an existing folder with this name may not be this upload's.
+    const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();
     return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);
 }
 
@@ -51,9 +53,9 @@ qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<
     return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
 }
 
-// ---- what has been moved ----
+// ---- folders that were moved at the service ----
 
-// Those that were found a moment ago, by id, and until when that counts.
+// Ids of folders that were in their place a moment ago, and until when that counts.
 using Clock = std::chrono::steady_clock;
 static Guarded<QHash<QString, Clock::time_point>>& dirsInPlace() { return lasting<dirsInPlace>(); }
 
@@ -73,7 +75,8 @@ qint64 CloudDiskPDSManager::missMovedDirs(QSharedPointer<CloudFileBase> folder) 
         }
         CLOUD_LOG(level::warning) << " upload folder was moved or renamed, make it anew |lsid=" << lsid
                                   << " |name=" << folder->getname() << " |sid=" << sid;
-        // What has gone from this disk since it arrived can't come again: it stays where it is now.
+        // Files that are deleted on this computer can't be uploaded again. So they stay where they are at the service,
+        // and their tasks are removed.
         store().removeAll(lsidsOf(filtered(store().book().below(lsid, false), [](const CloudFileBasePtr& file) {
             return task::isOver(file->status) && isGone(file->getlocalPath());
         })));
@@ -83,8 +86,9 @@ qint64 CloudDiskPDSManager::missMovedDirs(QSharedPointer<CloudFileBase> folder) 
     return task::Ok;
 }
 
-// By its id, under its name or that with a number. In families and groups by its id alone: nothing is replaced there when it has
-// another name, and their lists may tell names in their own way. Of albums and music they tell only who says what he looks for.
+// Looks whether the folder is still where the upload has created it, with its name or a numbered one. In families and
+// groups only the id counts, because their lists may show other names. Their albums and music folders always count as
+// in place: lists show them only if a request names their type.
 qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder, bool& isThere) {
     const QString sid = folder->getsid(), name = folder->getname();
     const int space = folder->businessType;
@@ -101,14 +105,15 @@ qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder,
     } else {
         const auto client = getCloudNetEx(folder, code, space);
         if (!client) return code;
-        if (space != SafeBoxSpace) client->setSessionid({});  // as for a new one
+        if (space != SafeBoxSpace) client->setSessionid({});  // as in UploadcreateDir()
         NameOwner owner;
         code = lookUpBy(client.staticCast<CloudPDSNet>())(folder->getpsid(), name, owner);
         isThere = code == task::Ok && owner.folderId == sid;
         if (isThere) return code;
         if (code == task::Ok) code = findInFolder(*client, space, folder->getpsid(), 0, isIt, found);
     }
-    // Refused for another reason than that its place is gone, it counts as there: the next request will say so, too.
+    // If the service refuses this search, the folder counts as in place, and the next request reports the refusal. But
+    // after ParentMissing it counts as gone, like the folder above.
     const bool isRefused = code != task::ParentMissing && (task::isOfService(code) || task::isLasting(code));
     isThere = found || isRefused;
     return isRefused || code == task::ParentMissing ? qint64(task::Ok) : code;

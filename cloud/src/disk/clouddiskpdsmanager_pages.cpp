@@ -1,11 +1,11 @@
-// What the host's pages ask for: one request each, by a client of the account and space that the page names. The
-// page hears the service's code and decides whether to try again.
+// Requests of the host's pages, for the account and space that the page names. The page gets the result and decides
+// whether to try again.
 
 #include "disk/clouddiskpdsmanager.h"
 
 constexpr qint64 NoClient = net::Failed;
 
-// ---- files and folders; the service works on them in a task of its own ----
+// ---- files and folders: the service does this in a batch task ----
 
 qint64 CloudDiskPDSManager::h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId) {
     if (missesSpace(request.businessType, request.dstBusinessType, request.dstDirId)) return NoClient;

@@ -9,7 +9,8 @@
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 
-// 0 with the run still here means that the service had the file; else the report of its end has taken the run over.
+// Returns 0 if the bytes were sent or the service had the file already. In the first case, the upload's report has
+// taken over the run.
 qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>& params) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const auto file = cache.getCloudFileByLsid(lsid);
@@ -17,7 +18,7 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
         return REFUSED(task::Failed) << (lsid.isEmpty() ? "lsid is empty" : ", cloudFile is null. lsid=") << lsid;
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << file->getsid()
                            << ", name = " << file->getname();
-    bool isOurs;  // else a worker calls, and ends it
+    bool isOurs;  // false: a worker calls this function, and ends the run itself
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run) return task::StopRequested;
 
@@ -35,7 +36,7 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
 
 qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
                                    const QMap<QString, QString>& params) {
-    // One that was created with others a moment ago has been looked at with them.
+    // If a batch has just created the upload, it has also checked whether another program uses the file.
     if (!file->isTransferUrlFromBatchCreateItf() && IsFileInUse(file->getlocalPath())) return task::FileInUse;
     if (!run->begin()) return task::StopRequested;
     CloudDiskCache::instance()->updateUploadStatus(file);
@@ -48,13 +49,13 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
     code = way.go();
     if (code != task::Ok || way.isAtService()) return code;
     CloudNetUploadPDSResponse response = way.response();
-    response.sliceQueue = nullptr;  // the parts end with this call
+    response.sliceQueue = nullptr;  // the list of parts ends with this function
     TaskQueueManager::instance()->scheduleReportPdsUploadComplete(file, client, response, params);
-    return run->isMine() ? task::StopRequested : task::Ok;  // still here: revoked in the last moment
+    return run->isMine() ? task::StopRequested : task::Ok;  // still here: it was revoked in the last moment
 }
 
-// The host asks how uploads into the folder for video captures have ended. One whose report is still to come is
-// noted by that.
+// The host asks how uploads into the folder for video captures have ended. isEnd is false if the upload's report or
+// another try follows, which then calls this again.
 void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd) {
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (!isEnd || code == task::StopRequested) return;

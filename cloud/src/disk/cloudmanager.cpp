@@ -35,7 +35,7 @@ CloudManager::CloudManager()
                       .copiesAnywhere = false,
                       .storesWithDownloads = false,
                       .isOfDisk = false}) {
-    cloudFileStorageDir();  // it has to be there before the first transfer
+    cloudFileStorageDir();  // creates the folder before the first transfer
 }
 
 CloudManager::~CloudManager() = default;
@@ -46,7 +46,7 @@ void CloudManager::initAccount(const QString& account) {
     accountjobs::logOn<CCloudBackupZone>(For::BackupDisk, account);
 }
 
-// ---- whose what is ----
+// ---- accounts ----
 
 const TaskBook& CloudManager::book() const { return tree().entries().book(); }
 
@@ -83,7 +83,7 @@ qint64 CloudManager::h5RenameContent(const H5RenameParam& param) {
     return rename(param, problem, nullptr);
 }
 
-// Categories are searched through the disk's manager.
+// Does nothing: the disk's manager searches the categories.
 qint64 CloudManager::getIndividualContent(const CloudFindContentRequest&,
                                           std::function<void(QVector<CloudFile2>&, bool)>, bool, bool) {
     return 0;

@@ -18,12 +18,12 @@ CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
 
 QString sidOf(const QSharedPointer<CloudFolder>& folder) { return folder ? folder->getsid() : QString(); }
 
-// Where the service is to put the file.
+// Names the folder at the service to which the file goes.
 CloudNetUploadRequestParam targetOf(const CloudFile& file) {
     constexpr int album = 112, albumFile = 110, music = 113, musicFile = 300;
     const auto folder = tree().getCloudFolderById(file.realDownloadId);
     CloudNetUploadRequestParam target;
-    target.folderID = sidOf(folder);  // it may have been made anew since
+    target.folderID = sidOf(folder);  // the folder may have a new id by now
     target.serverPath = target.folderID.isEmpty() ? file.getserverFilePath() : folder->getserverFilePath();
     if (target.folderID.isEmpty()) target.folderID = file.getuploadPsid();
     const int type = folder ? folder->type.loadAcquire() : 0;
@@ -42,12 +42,13 @@ qint64 CloudManager::transfer(int id, const Transfer& work, const TellEnds& tell
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     const auto file = run ? run->task().dynamicCast<CloudFile>() : nullptr;
     if (!file) {
-        CLOUD_LOG(level::info) << " id = " << id << ", no file that waits for its transfer";  // its id came twice
+        // This is normal, because an id can be queued twice.
+        CLOUD_LOG(level::info) << " id = " << id << ", no file that waits for its transfer";
         return net::Failed;
     }
-    if (!run->begin()) return net::Success;  // somebody holds it
+    if (!run->begin()) return net::Success;  // revoked, for example by a pause
     const qint64 code = task::codeOf([&] { return work(run, file); });
-    if (!run->isMine()) return net::Success;  // handed over to those who see it through to the disk
+    if (!run->isMine()) return net::Success;  // handed over: another thread ends the run
     const Ending ending = tree().entries().end(run, code);
     if (tellEnds) tellEnds({run}, {ending}, code);
     if (ending != Ending::Failed) return net::Success;
@@ -55,7 +56,8 @@ qint64 CloudManager::transfer(int id, const Transfer& work, const TellEnds& tell
     return code;
 }
 
-// Somebody may remove its folder at the service at any time, also while the last bytes go there.
+// Uploads the file. Somebody may delete its folder at the service at any time, even while the last bytes are sent. Then
+// the folder is created again.
 qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
     constexpr int MostFolders = 5;
     const auto isRevoked = [&run] { return run->isRevoked(); };
@@ -64,7 +66,7 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
         const auto folder = tree().getCloudFolderById(file->realDownloadId);
         const QString known = sidOf(folder);
         const CloudNetUploadRequestParam target = targetOf(*file);
-        if (file->getpsid() != target.folderID) {  // what has been begun would go to the former one
+        if (file->getpsid() != target.folderID) {  // a begun upload would go to the old folder
             file->askedAt = 0;
             keepFacts(run->store(), file,
                       {{CloudDiskDb::psid, target.folderID},
@@ -78,21 +80,22 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
         const bool isDone = sent == task::Ok || sent == task::RapidUpload;
         const bool isThere = isDone ? sidOf(folder) == known : !isFolderGone(sent);
         if (isThere) return sent;
-        if (number == MostFolders)
-            return task::ParentMissing;  // also if it has gone into a folder that isn't there any more
+        if (number == MostFolders) return task::ParentMissing;  // even if the file has arrived: its folder is gone
         const QString localFolder = QFileInfo(file->getlocalPath()).path();
         if (const qint64 code = bringBack(file->realDownloadId, target.folderID, localFolder, era, isRevoked))
             return code;
-        if (sidOf(folder) == target.folderID) return sent;  // it was there all the time
+        if (sidOf(folder) == target.folderID) return sent;  // the folder still exists
     }
 }
 
-// What has gone into the folder when it was known by the former sid goes up once more.
+// Uploads the files again that went into the folder when it had its former id.
 static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     TaskBook& book = tree().entries().book();
     {
-        const auto step = CloudDb::instance()->hold();  // one that ends just now is either in work or listed
-        // Some are sent, but not among those that have arrived yet: their ends have them called again.
+        // While the database is held, each upload is either still in work or already in the finished list.
+        const auto step = CloudDb::instance()->hold();
+        // Some files are sent, but not yet in the finished list. When their runs end, they wait again and go up once
+        // more.
         book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
             return entry->realDownloadId == folder && entry->getpsid() == formerSid &&
                    entry->currentSize >= entry->size;
@@ -118,24 +121,25 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
 
 qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                                const std::function<bool()>& isStopped) {
-    const NameInWork turn(accountOf(id) + '/', isStopped);  // many may miss the same folders
+    const NameInWork turn(accountOf(id) + '/', isStopped);  // several uploads may miss the same folders
     return turn.isMine() ? makeAnew(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
-// With those below it, and those above that are gone, too. One that wasn't made of a local folder is the target of the whole
-// upload: it stays as it is, so that a later start works if somebody has put it back.
+// Creates the folder again, with the folders below it, and those above it that are gone, too. A folder that doesn't
+// belong to a local one is the target of the whole upload. It stays as it is, so that a later start works if the user
+// has restored it.
 qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew) {
     const auto folder = tree().getCloudFolderById(id);
     const auto above = folder ? tree().getCloudFolderById(folder->pid) : nullptr;
     const bool isOfUpload =
         above && above->type != TransferListNode && folder->getname() == QFileInfo(localFolder).fileName();
     if (!isOfUpload) return REFUSED(task::ParentNotRepaired) << " id = " << id << ", sid = " << goneSid;
-    if (!folder->getsid().isEmpty() && folder->getsid() != goneSid) return task::Ok;  // somebody was faster
+    if (!folder->getsid().isEmpty() && folder->getsid() != goneSid) return task::Ok;  // another thread was faster
     const auto setSid = [id](const QString& sid) { tree().modify(id, CloudDb::sid, sid, true, true, true); };
-    setSid({});  // the new one takes its place in the tree
+    setSid({});  // then createDir() stores the new folder in this node
     int made = Tree::NoNode;
     qint64 code = createDir(folder->getname(), above->id, made);
-    if (code == task::Ok && folder->getsid() == goneSid) return code;  // it was there all the time, with what is in it
+    if (code == task::Ok && folder->getsid() == goneSid) return code;  // the old folder still exists, with its files
     if (code == task::Ok) code = sendAgain(id, goneSid, era);
     if (code != task::Ok) setSid(goneSid);
     if (isFolderGone(code) && !isAboveNew)
@@ -143,7 +147,8 @@ qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& loc
     for (const int child : code == task::Ok ? tree().childrenOf(id) : QVector<int>()) {
         const auto below = tree().getCloudFolderById(child);
         const QString local = below ? localFolder + '/' + below->getname() : QString();
-        if (below && QFileInfo(local).isDir()) makeAnew(child, below->getsid(), local, era, true);  // else its files do
+        // If the local folder isn't found here, the uploads of its files create the folder.
+        if (below && QFileInfo(local).isDir()) makeAnew(child, below->getsid(), local, era, true);
     }
     return code;
 }
@@ -159,8 +164,8 @@ qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
 }
 
 qint64 CloudManager::uploadEx(int id) {
-    // Whoever asks for this one file means it, also if it is held or has failed. Its id goes on no queue, where a worker would
-    // be faster; but one who has just been told to pause may still have it.
+    // The caller wants just this file, even if it is paused or has failed. Its id isn't queued, because a worker could
+    // take it first. After a recent pause, a worker may still have its run.
     const TaskBook& book = tree().entries().book();
     const QString key = TreeEntries::key(id);
     TaskRunPtr held;
@@ -170,13 +175,13 @@ qint64 CloudManager::uploadEx(int id) {
     }
     bool hasBytesSent = false;
     const qint64 code = sendOnly(id, [&](const TaskRunPtr&, bool isSent) { hasBytesSent = isSent; });
-    // The service lists a file a moment after its last byte. The transfer is over by then: whoever has saved the file
-    // anew and asks for it again wants another one.
+    // The service lists a file a moment after its last byte. The transfer is over before this pause, so a new request
+    // begins a new upload.
     if (hasBytesSent) NetClient::pause(2000);
     return code;
 }
 
-// Its progress stands in the entry.
+// Doesn't call progress(): the entry's record shows the progress.
 qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned int)>) { return fetch(id, {}); }
 
 qint64 CloudManager::fetch(int id, const TellEnds& tellEnds) {
@@ -186,7 +191,7 @@ qint64 CloudManager::fetch(int id, const TellEnds& tellEnds) {
             return REFUSED(task::Failed) << " sid = " << file->getsid() << ", name = " << file->getname()
                                          << ", downRootDir = " << chosen
                                          << "downRootDir already was delete, user quited download.";
-        file->netCatalogType = file->type.loadAcquire();  // which the request for an address names
+        file->netCatalogType = file->type.loadAcquire();  // needed by the request for an address
         const auto origin = originOf(file);
         return DownloadRun(run, file, *origin, tellEnds).go();
     };
@@ -196,7 +201,7 @@ qint64 CloudManager::fetch(int id, const TellEnds& tellEnds) {
 qint64 CloudManager::deleteUploadTask(int id, bool removeTask) {
     const auto file = tree().getCloudFileById(id);
     if (!file) return net::Success;
-    const QString taskId = file->gettaskId();  // what has never begun has none
+    const QString taskId = file->gettaskId();  // empty if the upload has never begun
     const qint64 code = taskId.isEmpty() ? qint64(net::Success) : dropUpload(accountOf(file), taskId);
     if (!removeTask) return code;
     if (code == net::Success) {

@@ -1,4 +1,4 @@
-// Folders of the classic tree, in step with those of the service.
+// Updates the folders of the classic tree from the service, and creates folders for uploads.
 #include <QDateTime>
 #include <QHash>
 #include <memory>
@@ -26,12 +26,12 @@ enum FolderStatus { Refreshed = 12, NotRefreshed = 13 };
 
 CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
 
-QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
+QString nameForLog(const CloudFolder& folder) {  // an account's folder is named after the account
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
 
-// Several lists of one folder may be read at once. One that was begun before another may end after it; then it says what
-// the folder was.
+// Several threads may list the same folder at the same time. If a listing began before another one but ends after it,
+// its result is outdated. This class keeps such results out of the tree.
 class Listing {
 public:
     explicit Listing(int folder) : m_folder(folder) {
@@ -49,7 +49,7 @@ public:
     }
     Q_DISABLE_COPY(Listing)
 
-    // Unless a whole list that was begun later has come in.
+    // Calls merge(), unless the result of a complete listing that began later is stored already.
     template <class Merge>
     bool comeIn(bool isWhole, Merge merge) {
         std::lock_guard<std::mutex> lock(m_shared->merging);
@@ -61,7 +61,7 @@ public:
 
 private:
     struct Shared {
-        std::mutex merging;  // guards the next, and keeps the others out
+        std::mutex merging;  // guards newest; only one thread at a time merges
         quint64 newest = 0;
     };
     static Guarded<QHash<int, std::weak_ptr<Shared>>>& all() { return lasting<all>(); }
@@ -71,7 +71,7 @@ private:
     std::shared_ptr<Shared> m_shared;
 };
 
-// Whoever is still in the tree lacked only room for its rows.
+// Returns why the listing of this folder couldn't be stored: the local disk is full, or the folder has left the tree.
 qint64 whyNotStored(int folderId) { return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed); }
 
 void noteRefresh(int id) { tree().modify(id, CloudDb::cacheCreateTime, localTime(), false, true, true); }
@@ -95,7 +95,7 @@ qint64 CloudManager::refreshWhole(int id) {
 
     qint64 code = net::Failed;
     switch (folder->type) {
-        case AccountNode: break;  // its folder "all directories" is listed in its place
+        case AccountNode: break;  // fails: callers list its drive instead
         case TransferListNode:
             noteRefresh(id);
             code = net::Success;
@@ -105,13 +105,13 @@ qint64 CloudManager::refreshWhole(int id) {
     const bool isListed = code == net::Success || code == CloudNetBase::MorePages;
     if (!isListed)
         CLOUD_LOG(level::critical) << "refresh folder failure, name = " << nameForLog(*folder) << ", err = " << code;
-    if (folder->type == DriveNode)  // its account is as fresh as it is
+    if (folder->type == DriveNode)  // the account's node shows the same time
         tree().modify(folder->pid, CloudDb::cacheCreateTime, isListed ? localTime() : QDateTime(), false, true, true);
     tree().modify(id, CloudDb::status, isListed ? Refreshed : NotRefreshed, true, true, true);
     return code;
 }
 
-// What has been listed comes in also when the rest fails. Only a whole list tells what has gone.
+// If the listing breaks off, what has arrived is stored anyway. Only a complete list shows what is gone.
 qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder) {
     Listing listing(folder->id);
     const QSet<int> before = tree().childrenSet(folder->id, false);
@@ -148,8 +148,9 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     return net::Success;
 }
 
-// A folder that files still go up to is made anew by them, or by whoever asks for it again. Meanwhile it has no id at the
-// service. Until then it names none that it lies in.
+// Takes the folders out of `gone` that uploads still need. The uploads, or a new request, create them again at the
+// service. A folder without an id there is being created just now. The others get an empty psid, by which folderThere()
+// recognizes them.
 static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     QSet<int> targets;
     for (const CloudFileBasePtr& entry : book.all())
@@ -163,7 +164,7 @@ static void keepTargets(const TaskBook& book, QSet<int>& gone) {
 }
 
 bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& before) {
-    constexpr int AtOnce = 1000;  // others may use the table in between
+    constexpr int AtOnce = 1000;  // so that others can use the table in between
     QSet<int> listed;
     for (int first = 0; first < nodes.size(); first += AtOnce)
         if (!tree().mergeList(folderId, first + 1, nodes.mid(first, AtOnce).toList(), listed)) return false;
@@ -183,7 +184,8 @@ void CloudManager::replaceID(int& id) {
 
 // ---- folders for uploads ----
 
-// Not one that is only kept for its files: another client has moved or deleted it.
+// Returns the folder with this name. A folder that keepTargets() has only kept for uploads doesn't count: another
+// client has moved or deleted it at the service.
 static int folderThere(int parentId, const QString& name) {
     const int known = tree().childFolder(parentId, name);
     const auto folder = tree().at(known);
@@ -197,7 +199,7 @@ qint64 CloudManager::UploadcreateDir(const QString name, int parentId, int* id) 
     return code;
 }
 
-// What the service's answer leaves out of a new folder.
+// Fills in what the service's answer doesn't tell about a new folder.
 static void describePlace(const CloudFolder& parent, const opCloudContentReq& request, CloudFolder& folder) {
     folder.setpsid(request.parentCatalogID);
     folder.setbusinessRootSid(parent.getbusinessRootSid());
@@ -206,7 +208,8 @@ static void describePlace(const CloudFolder& parent, const opCloudContentReq& re
     if (folder.getname().isEmpty()) folder.setname(request.newCatalogName);
     if (const QString local = parent.getlocalPath(); !local.isEmpty())
         folder.setlocalPath(local + '/' + safeLocalName(folder.getname()));
-    const bool isPathKnown = !request.path.isEmpty() && request.path != "serverFilePath";  // as of old rows
+    // Old rows have the text "serverFilePath" instead of a path.
+    const bool isPathKnown = !request.path.isEmpty() && request.path != "serverFilePath";
     if (folder.getserverFilePath().isEmpty() && isPathKnown)
         folder.setserverFilePath(request.path + '/' + folder.getsid());
 }
@@ -223,7 +226,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     request.cloudID = parent->getbusinessRootSid();
     const bool isTopOfSpace = isInPhotos || parent->type == FamilyFilesNode;
     request.parentCatalogID = isTopOfSpace ? parent->getbusinessRootSid() : parent->getsid();
-    if (request.parentCatalogID.isEmpty()) return task::ParentMissing;  // it is being made anew
+    if (request.parentCatalogID.isEmpty()) return task::ParentMissing;  // the parent is being created again
     request.newCatalogName = name;
     request.path = parent->getserverFilePath();
     request.manualRename = 2;
@@ -239,12 +242,14 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
                                    << ", err = " << code << ", businessType = " << parent->businessType
                                    << ", continue times = " << number;
         if (code == task::ParentMissing || code == task::UnknownToClassic) return code;
-        // Maybe only the answer got lost. Another request would make a second folder, or be refused for the name.
+        // The folder may exist, and only the answer got lost. A second request would create a second folder, or fail
+        // because of the name. So first list the parent.
         const qint64 listed = refreshDirInfo(parentId);
         if (listed == net::Success) id = folderThere(parentId, name);
         if (id != Tree::NoNode) return net::Success;
         const Patience* const patience = Patience::ofThread();
-        if (listed == transport::TimedOut || (patience && patience->isOver())) break;  // each try would take minutes
+        // After a timeout, each further try would take minutes.
+        if (listed == transport::TimedOut || (patience && patience->isOver())) break;
         if (number < Tries) NetClient::pause(PauseMs);
     }
     if (code != net::Success) return code;
@@ -252,7 +257,8 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     folder->pid = parentId;
     describePlace(*parent, request, *folder);
     id = tree().childFolder(parentId, name);
-    if (id != Tree::NoNode) return tree().modify(id, folder, true);  // its files go to the new one
+    // The known folder gets the new id, so that its files go there.
+    if (id != Tree::NoNode) return tree().modify(id, folder, true);
     if (tree().add(folder, true, true) != 0) return whyNotStored(parentId);
     id = folder->id;
     return net::Success;

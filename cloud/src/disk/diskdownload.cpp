@@ -9,7 +9,7 @@
 qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
     const auto task = cache().getCloudFileByLsid(lsid);
     if (!task) return REFUSED(task::Failed) << " lsid = " << lsid << ", CloudFile struct was got failure.";
-    bool isOurs;  // else a worker calls, and ends it
+    bool isOurs;  // false: a worker calls this function, and ends the run itself
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) {
         CLOUD_LOG(level::critical) << " name = " << task->getname()
@@ -18,7 +18,8 @@ qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
     }
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << task->getsid()
                            << ", name = " << task->getname();
-    cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, false, false);  // its row has the next stage, or the end
+    // Not written: the row gets the next stage, or the end.
+    cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, false, false);
     TransferFacade::current().h5PushTransferCount();
     const qint64 code = DownloadRun(run, task, *originOf(task), isOurs ? nullptr : tellDownloadEnds).go();
     if (code != task::Ok && code != task::StopRequested)

@@ -29,8 +29,8 @@
 #include "transfer/taskresult.h"
 
 constexpr int MostTries = 3;
-constexpr int MostWaits = 60;      // a second each, for a stopped download to let go of the partial file
-constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
+constexpr int MostWaits = 60;      // waits of a second, while another download or program has the file
+constexpr int LongestPath = 4095;  // bytes; the system opens no file with a longer path
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
 
@@ -60,7 +60,7 @@ qint64 DownloadRun::go() {
 
 qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
-    const bool isFirst = m_file->isAskedAgain == 0;  // else it may have come whole, and found no place
+    const bool isFirst = m_file->isAskedAgain == 0;  // false: requested again, maybe with a complete partial file
     for (int tries = 1, waits = 0; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;
         m_isSmall = isFirst && m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
@@ -75,15 +75,15 @@ qint64 DownloadRun::tryAll() {
             tries = m_fetches = 0;
             continue;
         }
-        if (code == task::NoFreeFile) NetClient::pause(1000);  // others let go of theirs
-        m_file->setDownloadUrl({});                            // it may be what was wrong
+        if (code == task::NoFreeFile) NetClient::pause(1000);  // other transfers may close files meanwhile
+        m_file->setDownloadUrl({});                            // it may have caused the failure
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = m_fetches = 1;
         if (m_fetches >= m_origin.mostFetches()) break;
     }
     return code;
 }
 
-// What has come already has its room.
+// Returns whether the local disk has room for the bytes that are still missing.
 bool DownloadRun::hasRoom() const {
     constexpr qint64 MiB = 1 << 20;
     const qint64 missing = m_file->size - (QFile::exists(m_partialPath) ? m_file->currentSize.loadAcquire() : 0);
@@ -91,10 +91,10 @@ bool DownloadRun::hasRoom() const {
 }
 
 qint64 DownloadRun::attempt() {
-    m_file->isAskedAgain = 0;  // before its address is read
+    m_file->isAskedAgain = 0;  // before the address is read, so that no later request is missed
     m_origin.begin();
     m_tries = 0;
-    m_hasAddress = true;  // maybe one that came with many others
+    m_hasAddress = true;  // the record may have one from getBatchDownloadFileUrls()
     if (const qint64 code = findAddress()) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath)
         return REFUSED(task::LocalPathTooLong)
@@ -113,8 +113,9 @@ qint64 DownloadRun::findAddress() {
     timer.start();
     m_source = {m_file->size, m_file->getcontentHash(), m_file->getcontentHashAlgorithm(), m_file->getrevisionId()};
     m_url = QString::fromStdString(m_file->getDownloadUrl());
-    // An address that came with many others may not say what the bytes are of. Without that nobody would notice a
-    // wrong byte, and a large file couldn't tell whether a later run goes on with the same content.
+    // The record may have an address from getBatchDownloadFileUrls(). A file in slices always needs a new one, and so
+    // does a file without a hash: nobody would notice a wrong byte, or know whether a later run continues the same
+    // content.
     const bool isKnown =
         !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
     const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
@@ -126,7 +127,7 @@ qint64 DownloadRun::findAddress() {
 
 qint64 DownloadRun::askForAddress(const char* problem) {
     const Patience patience([this] { return isStopped(); });
-    m_hasAddress = false;  // the request repeats itself
+    m_hasAddress = false;  // if this fails, no attempt follows: the request itself has several tries
     qint64 code = m_origin.connect();
     if (code != task::Ok) return REFUSED(code) << " name = " << m_file->getname() << ", user login failure.";
     if (isStopped()) return task::StopRequested;
@@ -149,7 +150,8 @@ qint64 DownloadRun::askForAddress(const char* problem) {
     return code;
 }
 
-// Whoever has asked for it again since the service was asked wants what is there by now.
+// If the file was requested again since the service was last asked, asks once more. Returns SizeMismatch if the content
+// has changed.
 qint64 DownloadRun::lookOnceMore() {
     if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
     const DownloadSource begun = m_source;
@@ -159,15 +161,17 @@ qint64 DownloadRun::lookOnceMore() {
 
 // ---- the bytes ----
 
-// Two files of a folder that were equal may have come as one, under the number of the first.
+// Returns whether another task of the same folder has downloaded this local file. If two files of a folder have the
+// same name and content, they may share one local file.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
-    if (file.getplsid().isEmpty()) return false;  // a person has chosen it, and what it replaces
+    if (file.getplsid().isEmpty()) return false;  // the user has chosen this file, and what it replaces
     const auto other =
         store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
     return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
 }
 
-// There may be no other copy of it yet, and the upload would send what has replaced it.
+// Returns whether an upload of this local file is unfinished. Then the file mustn't be replaced: the upload would send
+// the new content, and there may be no other copy of the old one.
 static bool isOnItsWayUp(TaskStore& store, const QString& path) {
     const TaskBook::Tasks uploads = store.book().uploadsOf(path);
     return std::any_of(uploads.begin(), uploads.end(),
@@ -175,8 +179,9 @@ static bool isOnItsWayUp(TaskStore& store, const QString& path) {
 }
 
 qint64 DownloadRun::receive() {
-    if (isStopped()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
-    // A stop removes it where the task says. After a kill that may be the name under which the file had just arrived.
+    if (isStopped()) return task::StopRequested;  // a stop deletes the partial file: don't create it again
+    // A stop deletes the partial file at the task's path, so the task needs that path now. It may still have the final
+    // one, for example if the process was killed right after the file had arrived.
     if (!m_file->getlocalPath().endsWith(partialDownloadPath({}, *m_file)))
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
@@ -190,14 +195,14 @@ qint64 DownloadRun::receive() {
     download.setStopTest([file = m_file] { return task::state(file->status) == task::State::Stopped; });
     QElapsedTimer timer;
     timer.start();
-    m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now
+    m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger file now
     const qint64 code = m_isSmall && receiveAtOnce(download) ? qint64(task::Ok)
                         : isSliced()                         ? receiveSlices(download)
                                                              : receiveStream(download);
     m_file->speed = 0;
     CLOUD_LOG(level::info) << m_partialPath << ",downloadFile Execution Time: " << timer.elapsed() << "ms";
     if (code != task::Ok) {
-        saveProgress(m_file->currentSize);  // the next run goes on from here
+        saveProgress(m_file->currentSize);  // the next run continues from here
         if (task::state(m_file->status) == task::State::Stopped) download.discard();
         return taskResult(code);
     }
@@ -206,7 +211,8 @@ qint64 DownloadRun::receive() {
     if (placed == task::Ok) m_origin.hasArrived(*m_file);
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    // What has its name may have to be read before it gives way. While that is large, others would wait for it.
+    // If a file has the final name already, it may have to be read before it is replaced. While a large one is read,
+    // the other files in the queue would wait.
     const bool isPlacedSoon = m_isSmall && fileStamp(m_finalPath).size <= largestQuickFetch;
     if (placed == task::Ok && isPlacedSoon && m_tellEnds) {
         const auto arrival = std::make_shared<Arrival>(Arrival{m_tellEnds, m_run, std::move(file), m_finalPath});
@@ -224,7 +230,7 @@ qint64 DownloadRun::receive() {
     return taskResult(placed);
 }
 
-// The record may know it already.
+// Always writes the row. TaskStore::modify() doesn't if the record has this value already.
 void DownloadRun::saveProgress(qint64 bytes) {
     keepFacts(store(), m_file, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
 }
@@ -234,7 +240,8 @@ void DownloadRun::reach(qint64 bytes) { store().book().setCurrentSize(m_lsid, qM
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
-    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);  // which has its end soon
+    // A small file ends soon, and its end writes the row.
+    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);
     m_origin.begins(*m_file);
 }
 
@@ -245,9 +252,9 @@ void DownloadRun::countFetch() {
 
 bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetches < m_origin.mostFetches(); }
 
-// What a disk takes while one looks is worth neither a stream nor its progress.
+// Downloads a small file by quickFetch(). Returns false if a stream has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
-    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // a stream knows what an answer means
+    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // left to a stream, which tells the exact error
     if (m_file->currentSize != 0 || isLastFetch) return false;
     beginTransfer(0);
     const auto goesOn = [this](qint64 received) {
@@ -264,7 +271,7 @@ bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
 }
 
 qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
-    QFile device;  // the slices open the file for themselves
+    QFile device;  // not opened: the slices open the file themselves
     SliceDownloadQueue queue(device);
     const int prepared = download.prepareSlices(queue, sliceSize());
     if (prepared != TransferResult::Success) return prepared;
@@ -309,7 +316,7 @@ qint64 DownloadRun::refreshAddress(QString& newUrl) {
 
 qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     qint64 code = task::Failed;
-    // Nobody could tell whether the earlier bytes are of the same content.
+    // With neither a hash nor a revision, nobody knows whether the bytes of an earlier run have the same content.
     bool beginsAnew = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
     do {
         qint64 offset = 0;
@@ -319,7 +326,7 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
         beginTransfer(offset);
         if (m_source.size > 0 && offset == m_source.size) return task::Ok;
         code = receiveFrom(offset, download);
-        if (code == task::NoFreeFile) break;  // nobody was asked
+        if (code == task::NoFreeFile) break;  // no request was sent
         countFetch();
         if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
             code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)

@@ -19,7 +19,7 @@ namespace {
 
 using StopTest = std::function<bool()>;
 
-constexpr int OwnName = 0, MostNames = 100;  // others are "name(1)" and so on
+constexpr int OwnName = 0, MostNames = 100;  // numbers of names: 0 is the name itself, 1 is "name(1)"
 
 struct NamesInWork {
     std::mutex mutex;  // guards the names
@@ -32,12 +32,12 @@ QString nameOf(const CloudFolder& folder, const QString& path) {
     return folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower();
 }
 
-// Makes one folder so that a lost answer can't make a second one. It asks for a name that was free a moment ago. What has
-// it by then may be ours, as an earlier request made it and only its answer got lost, or somebody else's.
+// Creates one folder under a name that was free a moment ago. If the name is taken now, maybe an earlier request has
+// created this very folder, and only the answer got lost.
 class FolderCreation {
 public:
-    // hasOwnPlace: hardly anybody else has anything to do where it comes to, so that its name counts as free until the
-    // service says otherwise. isRepaired: a folder of its name will do.
+    // hasOwnPlace: hardly anybody else creates something in the folder above. So the name counts as free until the
+    // service says otherwise. isRepaired: an existing folder with this name will do.
     FolderCreation(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                    const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool hasOwnPlace,
                    bool isRepaired, const StopTest& isStopped)
@@ -60,8 +60,8 @@ public:
         for (;; ++m_name) {
             if (!m_isNameChosen)
                 if (const qint64 code = chooseName()) return code;
-            if (m_isStopped()) return task::StopRequested;  // whoever has the task by now makes it
-            if (!noteRequest()) return task::DiskFull;      // the next start would make a second one
+            if (m_isStopped()) return task::StopRequested;  // if the task goes on, its next run creates it
+            if (!noteRequest()) return task::DiskFull;  // without the note, the next start would create a second folder
             if (m_isStopped()) return task::StopRequested;  // a logout may have kept the note out of the table
             m_sinceRequest.start();
             bool isThere = false;
@@ -72,12 +72,13 @@ public:
             if (!isThere) return task::Ok;
             if (m_isRepaired && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
             if (const qint64 unknown = findJustMade(sid); unknown != task::Ok || !sid.isEmpty()) return unknown;
-            m_isNameChosen = false;  // a file has it, or somebody else: the next free one will do
+            m_isNameChosen = false;  // something else has this name: take the next free one
         }
     }
 
 private:
-    // False when the folder is stopped while another one, whose own name it is, still works on it.
+    // Sets the name that is requested next. If another upload is creating a folder with this name, waits for that.
+    // False: this folder was stopped meanwhile.
     bool useName(int name) {
         m_name = name;
         m_request.localPath = m_folder->getlocalPath() + (name == OwnName ? QString() : QString("(%1)").arg(name));
@@ -85,23 +86,25 @@ private:
         if (name != OwnName) m_other.emplace(nameOf(*m_folder, m_request.localPath), m_isStopped);
         return !m_other || m_other->isMine();
     }
-    // Without an answer nothing is made yet: a request for any free name can't be repeated safely.
+    // Looks for a free name. If the service doesn't answer, nothing is created: if the service may choose any name, a
+    // repeated request could create a second folder.
     qint64 chooseName() {
         bool isTaken = true;
         qint64 code = task::Ok;
         for (int name = m_name; isTaken && code == task::Ok && name < MostNames; ++name) {
             if (m_isStopped() || !useName(name)) return task::StopRequested;
             if (isNameExceedMaxLength(CXFileInfo(m_request.localPath).fileName()))
-                break;  // the service knows what to do
+                break;  // too long with a number: the service chooses a name
             code = ask(isTaken, nullptr);
         }
         if (code != task::Ok && !task::isOfService(code)) return code;
         m_isNameChosen = true;
         m_isNameFree = code == task::Ok && !isTaken;
-        if (!m_isNameFree) useName(OwnName);  // the service finds another
+        if (!m_isNameFree) useName(OwnName);  // the service chooses a free name
         return task::Ok;
     }
-    // Kept before the first request goes out, as the process may end before its answer is here.
+    // Stores the time of the first request before that is sent. If the process ends before the answer arrives, the next
+    // start uses it to find the folder.
     bool noteRequest() {
         if (m_folder->askedAt != 0) return true;
         const auto task = m_store.at(m_folder->getlsid());
@@ -120,21 +123,23 @@ private:
         };
         return findOutcome(m_store, m_folder, {}, search, m_isStopped, sid);
     }
-    // The machine may have slept between two tries of the request. What the later one has made is hours younger than the note
-    // of the first, but no older than the time since then that the machine was awake, which is all that the timer counts.
+    // Searches for the folder that the last request has created. If the computer slept between two tries of the
+    // request, the folder is hours younger than the noted time, and findMade() overlooks it. So this searches again
+    // with a later time. The timer doesn't count while the computer sleeps.
     qint64 findJustMade(QString& sid) {
         const qint64 code = findMade(sid);
         const bool isLongAgo = m_folder->askedAt == 0;
         if (code != task::Ok || !sid.isEmpty() || !isLongAgo) return code;
         setAskedAt(ServiceClock::instance().now() - m_sinceRequest.elapsed() / 1000 - 1);
         const qint64 unknown = findMade(sid);
-        if (unknown == task::Ok && sid.isEmpty()) setAskedAt(0);  // the next one is the first
+        // Nothing came of it, so the next request counts as the first.
+        if (unknown == task::Ok && sid.isEmpty()) setAskedAt(0);
         return unknown;
     }
     qint64 create(QString& sid, bool& wasThere) {
         CloudNetUploadPDSResponse response;
         const qint64 code = m_client->createCatalog(m_request, response, m_isNameFree);
-        sid = response.m_strType == "file" ? QString() : response.m_strFileId;  // one that has the name
+        sid = response.m_strType == "file" ? QString() : response.m_strFileId;  // a file may have this name
         wasThere = code == task::Ok && response.m_bExist;
         return code;
     }
@@ -151,7 +156,7 @@ private:
     const NameLookup m_lookUp;
     const QSharedPointer<CloudFolder> m_folder;
     const StopTest m_isStopped;
-    std::optional<NameInWork> m_other;  // beside the folder's own name
+    std::optional<NameInWork> m_other;  // for a name with a number
     CloudNetUploadRequestPDSParam m_request;
     int m_name = OwnName;
     QElapsedTimer m_sinceRequest;
@@ -159,7 +164,7 @@ private:
     bool m_isNameChosen, m_isNameFree;
 };
 
-// The folder above was made by the same upload, so hardly anything is in it that this upload hasn't put there.
+// Returns whether the same upload has created the folder above. Then hardly anybody else has put anything there.
 bool isBelowOwnFolder(TaskStore& store, const CloudFolder& folder) {
     const auto parent = store.at(folder.getplsid());
     return parent && parent->operType == OperUpload && parent->getsid() == folder.getpsid();
@@ -187,7 +192,7 @@ NameInWork::~NameInWork() {
 
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired) {
-    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // the caller's
+    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // the one that the caller has
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(nameOf(*folder, folder->getlocalPath()), isStopped);
     if (!name.isMine()) return task::StopRequested;
@@ -206,10 +211,12 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                                      << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
     const TaskRows::Due place{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
     if (store.at(folder->getlsid()) == folder)
-        store.rows().withNext(place);  // with its id
+        store.rows().withNext(place);  // folderExists() writes it together with the id
     else
         store.rows().now({place});
-    store.book().folderExists(folder->getlsid(), sid);               // calls what waits below it
-    if (store.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now
+    store.book().folderExists(folder->getlsid(), sid);  // queues what waits in the folder
+    // The book has set the id in its own record. Don't repeat that: the folder may have vanished again, and its id with
+    // it.
+    if (store.at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

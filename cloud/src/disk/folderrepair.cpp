@@ -8,7 +8,7 @@
 #include "disk/taskfacts.h"
 #include "schedule/taskqueuemanager.h"
 
-constexpr std::chrono::milliseconds LongestWait{200};  // then the stop test is asked again
+constexpr std::chrono::milliseconds LongestWait{200};  // after that, the stop test is asked again
 
 // The calling thread has the folder's run.
 static qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run,
@@ -42,7 +42,7 @@ qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid,
                                << " |psid=" << folder->getpsid();
     if (!goneSid.isEmpty()) cache().book().folderIsGone(folderLsid, goneSid);
     for (bool wasIdle = false;;) {
-        if (isStopped()) {  // others may wait for the folder, too
+        if (isStopped()) {  // other tasks may wait for the folder, so the loop for folders creates it
             TaskQueueManager::instance()->enqueueNonUpDownFront(folderLsid);
             return task::StopRequested;
         }
@@ -53,7 +53,7 @@ qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid,
             return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
         }
         const bool isIdle = cache().book().awaitRun(folderLsid, LongestWait);
-        if (isIdle && wasIdle) return task::ParentNotRepaired;  // held, stopped or failed
+        if (isIdle && wasIdle) return task::ParentNotRepaired;  // the folder is paused, stopped or has failed
         wasIdle = isIdle;
     }
 }

@@ -1,9 +1,9 @@
 #pragma once
-// Folders of an upload that have vanished at the service are made anew, with those above them that are gone, too.
+// Creates upload folders again that have vanished at the service, with the missing folders above them.
 //
-// A folder is made by whoever has its run; others that need it wait for that run and take the new id. Everybody
-// waits for folders above his own only, so nobody waits in a ring. What can't be made here goes to the loop for
-// folders, which has the last word and fails the folder with all that lies below it.
+// The thread that has a folder's run creates it. Other threads that need the folder wait for that run and then use the
+// new id. They only wait for folders above their own, so there is no deadlock. If a folder can't be created here, the
+// loop for folders tries again, and may let it fail with everything below it.
 #include <QString>
 #include <functional>
 
@@ -13,9 +13,10 @@ class FolderRepair {
 public:
     using StopTest = std::function<bool()>;
 
-    // goneSid: the id under which the service didn't find it. 0: it has a new one. ParentNotRepaired: it hasn't, or
-    // no task is there for it, since the target of the whole upload is gone.
+    // goneSid: the id that the service no longer knows. Returns 0 if the folder has a new id. ParentNotRepaired: it
+    // couldn't be created, or it has no upload task because it is the target of the whole upload.
     static qint64 makeAnew(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level = 0);
-    // The folder itself, which the service refused for want of the one above.
+    // Creates the folder after the service has refused it because the folder above is missing. That one is created
+    // first.
     static qint64 makeWithParents(const QSharedPointer<CloudFolder>& folder, const StopTest& isStopped, int level = 0);
 };

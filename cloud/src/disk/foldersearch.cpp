@@ -31,8 +31,9 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
     }
 }
 
-// The service may carry out a request a moment after its sender has given up or been killed. Asked again before that, it
-// would make a second file. False: there is nothing to look for again. The end of the process stops the upload, too.
+// Waits until the request is at least three seconds old. The service may carry it out a moment after its sender has
+// given up or been killed, and another request would create a second file. False: there is no need to search again,
+// because the request was old already or the upload is stopped.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
     constexpr qint64 latest = 3;  // seconds
     constexpr std::chrono::milliseconds betweenTests{100};
@@ -51,7 +52,8 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
                                 isBegun ? task->getsid() : QString()};
     if (request.asked == 0 && !isBegun) return task::Ok;
     CloudFileBasePtr found;
-    // "a(1).txt" is what the service makes of "a.txt", unless a neighbour is called so here.
+    // The service stores a second "a.txt" as "a(1).txt". But if there is an "a(1).txt" beside the local file, too, that
+    // name belongs to its upload.
     const auto isOfNeighbour = [&](const QString& name) {
         return name != request.name && QFileInfo::exists(QFileInfo(task->getlocalPath()).path() + '/' + name);
     };
@@ -62,18 +64,18 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     qint64 code = search(fits, found);
     if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
         code = search(fits, found);
-    if (!found && isStopped()) return task::StopRequested;                  // no next request
-    if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request will say so, too
+    if (!found && isStopped()) return task::StopRequested;                  // no further request follows
+    if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request gets the same refusal
     if (code != task::Ok) return code;
     if (!found) {
         if (same::isSettled(request.asked, ServiceClock::instance().now()))
-            task->askedAt = 0;  // the next one is the first
+            task->askedAt = 0;  // nothing came of it, so the next request counts as the first
         return task::Ok;
     }
 
-    static std::mutex claiming;  // two uploads may have found it at once
+    static std::mutex claiming;  // two uploads may find the same file at the same time
     const std::lock_guard<std::mutex> lock(claiming);
-    if (isOfOtherUpload(store, found->getsid(), *task)) return task::Failed;  // the next try finds another
+    if (isOfOtherUpload(store, found->getsid(), *task)) return task::Failed;  // the next attempt searches again
     sid = found->getsid();
     putFacts(store, task, {{CloudDiskDb::sid, sid}});
     return task::Ok;

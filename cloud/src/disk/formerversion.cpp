@@ -13,7 +13,8 @@ bool isRenewal(const CloudFile& upload, int space) { return upload.getcontentHas
 
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
     const auto isThis = [&](const QString& digest) { return digest.compare(there, Qt::CaseInsensitive) == 0; };
-    // Without an upload under way the former content was replaced long ago, and somebody may have restored it.
+    // contentHash counts only during an upload. Afterwards that content is replaced, and if it is there again, somebody
+    // has restored it.
     const bool isFormer = !upload.gettaskId().isEmpty() && isThis(upload.getcontentHash());
     return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
 }
@@ -41,7 +42,8 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
     const bool isRefused = task::isOfService(code) || task::isLasting(code) || code == net::Unusable;
     if (code == task::StopRequested || (!isThere && code != task::Ok && !isRefused)) return code;
     if (digest) *digest = there;
-    // One that is only begun has no address. Any other refusal may keep us from seeing what somebody else has saved.
+    // A file has no address while its first upload isn't complete. Any other refusal may hide a content that somebody
+    // else has saved.
     const bool isNothing = !isThere && (code == task::Ok || task::isForgottenUpload(code) ||
                                         (code == net::Unusable && upload.getcontentHash().isEmpty()));
     return isNothing || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);

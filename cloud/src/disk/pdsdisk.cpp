@@ -15,7 +15,8 @@ qint64 PdsDisk::createVideoCapDir(QString account, QString& folderId) {
     const Client client = clientFor(Q_FUNC_INFO, account);
     if (!client) return net::Failed;
     if (const qint64 code = client->createVideoCaptureCatalog(folderId))
-        return code;  // the one that is known may still be good
+        // Keep the id that is already known: that folder may still exist.
+        return code;
     m_videoCapDirId.set(folderId);
     return net::Success;
 }

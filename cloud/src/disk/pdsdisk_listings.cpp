@@ -40,13 +40,13 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, C
     return isUseless && mustStopListing(store().book(), *folder) ? qint64(result::ListingStopped) : code;
 }
 
-// A list begins with what has changed last. What changes while it is read moves to its front, perhaps from a page that hadn't
-// been read yet: so the front is read once more.
+// The service lists the latest changes first. If something changes during the listing, it moves to the front, maybe
+// from a page that wasn't read yet. So the first pages are read again at the end.
 qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
     if (!folder) return net::Failed;
     CloudContentReqBase request = requestFor(*folder, store().spaceOf(*folder));
     QSet<QString> seen;
-    QDateTime newest;  // change when the list began
+    QDateTime newest;  // latest change when the listing began
     bool isFirst = true, isAgain = false;
     for (;;) {
         if (mustStopListing(store().book(), *folder)) return result::ListingStopped;

@@ -1,5 +1,5 @@
-// What the host's pages ask for: one request each, by a client of the account and space that the page names. The
-// page hears the service's code and decides whether to try again.
+// Requests of the host's pages, for the account and space that the page names. The page gets the result and decides
+// whether to try again.
 #include <QJsonDocument>
 
 #include "account/mailaccount.h"
@@ -12,7 +12,7 @@
 constexpr qint64 NoClient = net::Failed;
 constexpr qint64 NoAccount = -1;
 
-// A copy is begun by the space that isn't the personal one.
+// Returns the space whose client starts the copy: the one that isn't the personal disk.
 static int spaceThatCopies(const H5TransferContentsPDSParam& request) {
     if (request.srcBusinessType != PersonalPds) return request.srcBusinessType;
     switch (request.dstBusinessType) {
@@ -39,7 +39,7 @@ PdsDisk::Client PdsDisk::clientFor(const char* operation, const QString& account
     return client;
 }
 
-// The request itself may hold a login and stays out of the log.
+// Doesn't log the request, because it may contain a login.
 qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account, const QString& url,
                       const QString& request, QString& response, bool xmlToJson, bool toBase64) {
     if (account.isEmpty()) return REFUSED(NoAccount) << "account is empty.";
@@ -47,7 +47,7 @@ qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account,
     return client ? (*client.*send)(url, request, response, xmlToJson, toBase64) : NoClient;
 }
 
-// ---- files and folders; the service works on them in a task of its own ----
+// ---- files and folders: the service does this in a batch task ----
 
 qint64 PdsDisk::h5DeleteContentsAsync(const batchTrashData& request, QString& taskId) {
     const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
@@ -69,7 +69,7 @@ qint64 PdsDisk::h5RecyclebinClear(const batchTrashData& request, QString& taskId
     return client ? client->recyclebinClear(request, taskId) : NoClient;
 }
 
-// The client only brings the service's answer, which may be a refusal: then there is no task to wait for.
+// The client returns 0 for any answer of the service, even a refusal. So this looks whether the answer names a task.
 qint64 PdsDisk::h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId) {
     if (missesSpace(PersonalPds, request.dstBusinessType, request.toParentFileId)) return net::Failed;
     const Client client = clientFor(Q_FUNC_INFO, request.userId, spaceThatCopies(request));
@@ -127,10 +127,10 @@ qint64 PdsDisk::passthrough(const QString& url, const QString& request, QString&
     return CloudNetPDSBase::passthroughNotLogin(url, request, response, xmlToJson, toBase64);
 }
 
-// The address holds a ticket that works once: it never gets into the log.
+// The address contains a ticket that works once, so it isn't logged.
 int PdsDisk::getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url) {
     if (!task) return net::Failed;
-    CloudPDSNet client(MailAccount::ofPage(task->accountId));  // the pages are the personal drive's
+    CloudPDSNet client(MailAccount::ofPage(task->accountId));  // the web pages are those of the personal disk
     if (client.login() != net::Success) return net::Failed;
     client.setRouterAddr("personal");
     QString address;

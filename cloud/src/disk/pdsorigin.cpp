@@ -16,7 +16,7 @@ qint64 PdsOrigin::find(const CloudFile& file, QString& url, DownloadSource& sour
     request.fileId = file.getsid();
     request.revisionId = file.getrevisionId();
     CloudNetDownloadPDSResponse answer;
-    answer.m_llSize = source.size;  // unless the answer has a newer one
+    answer.m_llSize = source.size;  // kept if the answer has no size
     if (const qint64 code = m_client->getDownloadFilePDSUrl(request, answer)) return code;
     url = answer.m_strDownloadUrl.isEmpty() ? answer.m_strSecondUrl : answer.m_strDownloadUrl;
     source = {answer.m_llSize, answer.m_strContentHash, answer.m_strContentHashAlgorithm, request.revisionId};

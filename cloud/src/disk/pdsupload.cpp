@@ -25,7 +25,8 @@ qint64 PdsUpload::sendParts() {
         m_path, m_parts, [this] { return isStopped(); }, true, nullptr, scheduler());
     manager.setFileStamp(m_stamp);
     manager.setFetchUrlCallback([this](bool allExpired) { return ask([&] { return fetchAddresses(allExpired); }); });
-    manager.setCheckpointCallback([this](qint64 bytes) {  // what is confirmed; the record shows what is on its way, too
+    // The row gets only confirmed bytes; the record also shows those on their way.
+    manager.setCheckpointCallback([this](qint64 bytes) {
         const auto confirmed = QSharedPointer<CloudFile>::create(*m_file);
         confirmed->currentSize = qMin(bytes, m_stamp.size);
         store().rows().now({{confirmed, {CloudDiskDb::currentSize}}});

@@ -31,22 +31,23 @@ constexpr int KeepName = 3;
 
 bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensitive) == 0; }
 
-// The service has refused. After any other failure it may have done what it was asked for.
+// True if the service has refused the request. After any other failure, the service may have carried it out.
 bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
 
-Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }  // by upload
+// Ids of posts, by upload: see findGroupPost().
+Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }
 
 }  // namespace
 
-// Anew with each attempt: the local file may have grown.
+// Decides whether the file is sent in parts. Each attempt decides again, because the local file may have grown.
 void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
     m_isSliced = mayBeSliced && m_stamp.size >= limits::SmallestSlicedUpload;
 }
 
-// ---- The upload that was begun
+// ---- Continuing an upload
 
-// ParentMissing: there is nothing to go on with.
+// Returns ParentMissing if there is nothing to continue.
 qint64 PdsUpload::resume() {
     chooseForm();
     m_response.m_strFileId = m_file->getsid();
@@ -56,7 +57,7 @@ qint64 PdsUpload::resume() {
     if (m_isSliced) {
         if (m_parts.slices.isEmpty()) CloudDiskDb::instance()->fetchSliceUploadInfo(m_lsid, m_parts.slices);
         if (m_parts.slices.isEmpty()) return task::ParentMissing;
-    } else if (m_file->isTransferUrlFromBatchCreateItf()) {  // a new address that nobody has used
+    } else if (m_file->isTransferUrlFromBatchCreateItf()) {  // its address is new and unused
         m_file->setTransferUrlFromBatchCreateItf(false);
         return task::Ok;
     }
@@ -72,7 +73,8 @@ qint64 PdsUpload::resume() {
     return end;
 }
 
-// It was begun before this process, and may replace something that somebody has saved since.
+// Called for an upload that was begun before this process started. It may replace a file, and somebody may have saved
+// another content there since. Then this returns ParentMissing, and a new upload begins.
 qint64 PdsUpload::checkFormer() {
     QString there;
     qint64 code = lookAtFormer(*m_client, m_space, *m_file, &there);
@@ -81,8 +83,9 @@ qint64 PdsUpload::checkFormer() {
     return code == result::FileChanged ? qint64(task::ParentMissing) : code;
 }
 
-// The service also forgets an upload when it has completed it, of which nobody may have heard. Made anew it would replace
-// what another device has done with the file since. ParentMissing: it wasn't completed. Any other code: nobody knows yet.
+// The service doesn't know the upload, maybe because it is complete and only the answer got lost. A new upload would
+// then replace what another device has saved since. So this reports the end once more. Returns 0 if the upload is
+// complete, and ParentMissing if it isn't. Any other code: nobody knows yet.
 qint64 PdsUpload::askForEnd() {
     CloudNetUploadPDSResponse begun;
     begun.m_strFileId = m_file->getsid();
@@ -113,8 +116,9 @@ bool PdsUpload::hasSameContent() {
     return keepIfSame(known, code == task::Ok ? now.m_strContentHash : QString());
 }
 
-// For the next parts without one. While parts are sent, the coordinator calls this on its own thread, which alone
-// changes the records; it may then be called only when none of those without an address is on its way.
+// Fetches addresses for the next parts that have none. With allExpired, all unfinished parts need new ones. During the
+// transfer, the coordinator calls this on its own thread, which alone changes the records of the parts. No part that
+// gets a new address is being sent at that moment.
 qint64 PdsUpload::fetchAddresses(bool allExpired) {
     QString newest;
     qint64 code = task::Ok;
@@ -124,7 +128,7 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
         QVector<int> lacking;
         for (int index = 0; index < m_parts.slices.size(); ++index) {
             SliceUploadInfo& part = m_parts.slices[index];
-            if (part.state == SliceFinished) continue;  // nothing less counts: sent isn't yet confirmed
+            if (part.state == SliceFinished) continue;  // a part that is only sent isn't confirmed yet
             if (allExpired) {
                 part.uploadUrl.clear();
                 part.cdnUploadUrl.clear();
@@ -139,13 +143,14 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
             << " fetch upload slice urls. name = " << m_file->getname() << ", lsid = " << m_lsid
             << ", request part count = " << lacking.size() << ", err = " << code;
     }
-    const bool mayGoOn = !m_file->gettransferUrl().isEmpty();  // see keepUpload()
+    // keepUpload() clears the address if a restart mustn't continue this upload.
+    const bool mayGoOn = !m_file->gettransferUrl().isEmpty();
     if (code == task::Ok && mayGoOn && !newest.isEmpty())
         keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
     return code;
 }
 
-// ---- A new one
+// ---- Beginning a new upload
 
 qint64 PdsUpload::create() {
     if (isStopped()) return task::StopRequested;
@@ -167,7 +172,8 @@ qint64 PdsUpload::create() {
     if (code != task::Ok)
         return REFUSED(code) << " id = " << m_file->id << ", name = " << m_file->getname()
                              << ", get upload task error. err = " << code;
-    // Made already of what the file was; a second request would only put a second file beside it.
+    // If the service has the file already, with the content that was hashed, that counts even if the local file has
+    // changed since: a second request would create a second file.
     const bool isThere = m_response.m_bRapidUpload || m_response.m_bExist;
     if (!isThere && fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
     m_isStale = false;
@@ -212,8 +218,8 @@ CloudNetUploadRequestPDSParam PdsUpload::describe() {
     return request;
 }
 
-// A file in a group belongs to a post there, with all others of its upload. One that was admitted before a restart may have
-// none any more.
+// A file in a group belongs to a post there, together with all other files of its upload. After a restart a task may
+// have lost its post. Then this publishes a new one for the whole upload.
 qint64 PdsUpload::findGroupPost(CloudNetUploadRequestPDSParam& request) {
     if (request.businessType != GroupSpace || !request.dynamicId.isEmpty() || request.groupId.isEmpty())
         return task::Ok;
@@ -245,10 +251,12 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (const qint64 unknown = findFormer(request)) return unknown;
     if (m_response.m_bExist) return task::Ok;
     if (m_file->getsid().isEmpty()) {
-        // Digests of an older content would pass for this one's if it is stopped before it is hashed.
+        // Forget the old content's digests. If this run stopped before the new content is hashed, they would count as
+        // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
+        // findFormer() has searched for a copy of this content. If the file changes while it is hashed, keepAnnounced()
+        // notices that by this stamp, and the next attempt searches again.
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;
@@ -259,7 +267,8 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         isFound = m_response.m_bExist;
         return looked == task::Ok && !isFound;
     };
-    // A large file takes its time to be hashed, and if the service knows the content, the request alone replaces the former.
+    // If the service knows the new content, the request replaces the former file at once. Hashing a large file takes
+    // long, so look again whether somebody has changed the former file meanwhile.
     request.announceFunc = [&, announce = request.announceFunc](const AnnouncedUpload& upload) {
         if (m_isSliced && !request.fileId.isEmpty()) looked = lookAtFormer(*m_client, m_space, *m_file);
         return looked == task::Ok && announce(upload);
@@ -268,10 +277,12 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
         if (isFound) return qint64(task::Ok);
-        if (m_space == MountedPds) m_response.m_bExist = false;  // it also says so of what it wants to have
-        if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});  // it is somebody else's
+        // The mounted drive says "exists" even if the content still has to be sent.
+        if (m_space == MountedPds) m_response.m_bExist = false;
+        // The existing file isn't this task's, so this task must never replace it.
+        if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
-            m_file->uploadCompleteFailed = 1;  // and the next attempt asks for the same
+            m_file->uploadCompleteFailed = 1;  // so the next attempt uses the same policy
         return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
     };
     const qint64 code = ask();
@@ -307,7 +318,8 @@ qint64 PdsUpload::findCopy(const QString& folder) {
     return task::Ok;
 }
 
-// What has come maybe days ago: somebody may have saved, renamed or moved it since.
+// Searches the folder for the file that this task has uploaded, maybe days ago. If somebody has saved other content
+// there, renamed or moved the file since, sid stays empty.
 qint64 PdsUpload::findOwn(const QString& folder, QString& sid) {
     if (announcedDigest(*m_file, m_space).isEmpty()) return task::Ok;
     const QString name = CXFileInfo(m_path).fileName();
@@ -321,7 +333,8 @@ qint64 PdsUpload::findOwn(const QString& folder, QString& sid) {
     const qint64 code = searchIn(folder)(isIt, found);
     if (isStopped()) return task::StopRequested;
     if (found) sid = found->getsid();
-    return task::isOfService(code) || task::isLasting(code) ? qint64(task::Ok) : code;  // the request will say so, too
+    // If the service refuses this search, it also refuses the next request, which reports that.
+    return task::isOfService(code) || task::isLasting(code) ? qint64(task::Ok) : code;
 }
 
 qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
@@ -340,12 +353,13 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
     const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
-    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());  // else it was only begun
+    // Whether an earlier upload of this file has arrived completely. If not, it was only begun.
+    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
     if (hadCome && !isWhole)
         if (const qint64 moved = missMovedFolder()) return moved;
     if (ours != known) {
         TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};
-        if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the next request is the first
+        if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the next request counts as the first
         keepFacts(store(), m_file, facts);
     }
     if (ours.isEmpty()) return task::Ok;
@@ -354,11 +368,12 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         m_response.m_strFileId = ours;
     else
         request.fileId = ours;
-    m_former = there.isEmpty() ? announced : there;  // what was begun may still come
+    m_former = there.isEmpty() ? announced : there;  // the begun upload may still be completed
     return task::Ok;
 }
 
-// Nothing is replaced in a folder that somebody has put elsewhere: the file waits for the new one.
+// If somebody has moved the target folder at the service, nothing in it may be replaced. Then the task forgets its ids
+// there and waits for a new folder.
 qint64 PdsUpload::missMovedFolder() {
     const CloudFileBasePtr folder = store().at(m_file->getplsid());
     const qint64 code = CloudDiskPDSManager::instance()->missMovedDirs(folder);
@@ -372,23 +387,24 @@ qint64 PdsUpload::missMovedFolder() {
     return task::ParentNotRepaired;
 }
 
-// The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:
-// then nothing is changed, so that a later start works if somebody has put it back.
+// The target folder is gone. If no upload task has made it, it is the target of the whole upload. Then nothing changes,
+// so that a later start works if the user has restored the folder.
 qint64 PdsUpload::makeFolderAnew() {
-    if (isSharedSpace(m_space)) {  // whose folders are made by another API, and known by their paths, too
+    if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by another API
         makeAnewAbove(store(), m_file);
         return task::ParentNotRepaired;
     }
     const qint64 code = FolderRepair::makeAnew(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
     const auto folder = CloudDiskCache::instance()->getCloudFolderByLsid(m_file->getplsid());
     if (!folder || folder->operType != OperUpload) return code;
-    keepFacts(store(), m_file, {{CloudDiskDb::psid, folder->getsid()}});  // empty: it waits for the folder
+    keepFacts(store(), m_file, {{CloudDiskDb::psid, folder->getsid()}});  // empty: the task waits for the folder
     return code;
 }
 
-// Task and parts in one transaction, so that after a kill they belong together.
+// Stores the task and its parts in one transaction, so that they match after a crash.
 void PdsUpload::keepUpload() {
-    // Its row has the hash already, by which the file would be found again under its own name.
+    // The row already has the hash. So after a crash, findOutcome() finds the file by its hash and name, and this row
+    // needn't be written at once.
     const bool canBeFound = !isSharedSpace(m_space) && m_file->askedAt != 0 &&
                             m_file->getHASH() == m_response.m_strContentHash &&
                             m_response.m_strFileName == CXFileInfo(m_path).fileName();
@@ -417,15 +433,16 @@ void PdsUpload::keepUpload() {
                                    << "addSliceUploadInfo return failed!";
     rows.now({row});
     if (transaction.commit()) return;
-    // A full disk has taken it back. Where an older upload's parts are still stored, nobody may go on with this one: what
-    // had arrived of the older one would be missing.
+    // The transaction was rolled back, for example because the local disk is full. If parts of an older upload are
+    // still stored, a restart mustn't continue this upload with them: bytes would be missing. So its address is
+    // cleared.
     QVector<SliceUploadInfo> older;
     if (m_isSliced) database.fetchSliceUploadInfo(m_lsid, older);
     if (!older.isEmpty()) known->settransferUrl({});
     rows.later({row});
 }
 
-// What the service has by the task's id, or is about to get.
+// Notes the digests and the stamp of the content that the service has, or is about to get.
 void PdsUpload::noteContent(TaskRows::Due& row) {
     const auto file = row.task.dynamicCast<CloudFile>();
     if (!file || m_response.m_strContentHash.isEmpty()) return;
@@ -449,7 +466,6 @@ void PdsUpload::finishWithoutTransfer(int stage) {
                               << "|sid=" << m_response.m_strFileId << "|status2=" << stage << "|size=" << m_stamp.size;
 }
 
-// The next start makes a new upload.
 void PdsUpload::forget() {
     CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
     keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}, {CloudDiskDb::currentSize, 0}});

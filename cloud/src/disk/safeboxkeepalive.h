@@ -1,9 +1,9 @@
 #pragma once
-// Keeps the safe box open while its transfers aren't finished: the host's pages get its session at every interval
-// and use it, so that the service doesn't end it.
+// Keeps the safe box open while its transfers need it. At each interval, the host's pages get its session and use it,
+// so that the service doesn't end it.
 //
-// A timer does the work, so no thread waits, and nothing happens any more when the process ends. Until then the
-// object has to stay. Any thread may call start(); while a push is due already it changes nothing.
+// The object has to live until the process ends, because a timer uses it. Any thread may call start(); if a push is due
+// already, it does nothing.
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -12,7 +12,7 @@ class SafeBoxKeepAlive {
 public:
     static constexpr std::chrono::seconds Interval{240};
 
-    // Both are called without a lock, on a thread of the timer's.
+    // Both functions are called without a lock, on a thread of the timer.
     SafeBoxKeepAlive(std::function<bool()> isNeeded, std::function<void()> push,
                      std::chrono::milliseconds interval = Interval)
         : m_isNeeded(std::move(isNeeded)), m_push(std::move(push)), m_interval(interval) {}

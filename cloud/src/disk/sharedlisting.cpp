@@ -19,7 +19,7 @@ H5fileListParam sharedPage(const CloudFolder& folder, int number) {
     request.directoryName = folder.getname();
     request.path = folder.getserverFilePath();
     request.dirType = space == GroupSpace ? 7 : space == FamilySpace ? 10 : space == FamilyAlbumSpace ? 11 : 0;
-    // A family's music is a folder that only its kind tells apart from the top.
+    // A family's music folder differs from the family's root only by this type.
     request.h5CatalogType = getH5CatalogType(folder.netCatalogType != 0 ? folder.netCatalogType : folder.type);
     request.sortDirection = 1;
     return request;
@@ -39,7 +39,7 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
     for (const auto& node : page) {
         const QString sid = node->getsid();
         if (!sid.isEmpty() && m_sids.contains(sid)) {
-            m_hasMoved = m_hasMoved || before > 0;  // from an earlier page, and another one may not be seen for it
+            m_hasMoved = m_hasMoved || before > 0;  // it was on an earlier page, so another one may have been missed
             continue;
         }
         m_sids.insert(sid);

@@ -1,5 +1,5 @@
 #pragma once
-// The whole content of a folder whose service lists it in numbered pages.
+// Lists a whole folder of a service that returns numbered pages.
 #include <QList>
 #include <QSet>
 #include <QVector>
@@ -9,20 +9,22 @@
 #include "base/records/requests.h"
 #include "cache/taskbook.h"
 
-// Asked before each request: an upload that looks into a folder, which is marked as its own, goes on whatever becomes of
-// the downloads. A scan knows it of itself: whoever asks for another download opens the gate of all again, also in the
-// middle of a logout.
+// Returns whether the listing of this folder has to stop:
+// - If a scan needs the listing: when the scan is revoked. The gate doesn't tell that, because any new download opens
+//   it again, even during a logout.
+// - Otherwise: when the gate for the folder's direction is shut. So an upload's listing goes on when the downloads
+//   stop.
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
 using SharedPage = std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
 
-// What goes or comes while pages are asked for moves others over the edge of one, where they are seen twice
-// or never.
+// Collects the pages of a folder. If something is added or deleted between two requests, other entries move to another
+// page, and appear twice or never.
 class PagedNodes {
 public:
     void add(const QVector<QSharedPointer<CloudFileBase>>& page, int total);
-    // It says that more follow, but tells the same again, or nothing: it would do so for ever.
-    // Or there is always something new: no folder is that large, and no memory either.
+    // True if the listing would go on for ever: the service says that more follows, but repeats itself or sends
+    // nothing. Also true if there are more entries than any folder has, before they fill the memory.
     bool isStuck() const { return m_pagesWithoutNews >= 3 || m_nodes.size() > 500'000; }
 
 private:
@@ -32,14 +34,13 @@ private:
     int m_total = -1, m_pagesWithoutNews = 0;
     bool m_hasMoved = false;
 };
-// Lists the folder again if something has moved, a few times. What had come before a failure is in nodes,
-// too.
+// Lists the folder again if something has moved meanwhile, up to three times in all. After a failure, nodes has what
+// arrived before it.
 qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list);
 
-// What asks for one page of it.
+// Returns the request for one page of the folder; number counts from 1.
 H5fileListParam sharedPage(const CloudFolder& folder, int number);
 
-// A family's or a group's folder, page by page. It fails when the service says that
-// there is more, but doesn't tell it.
+// Lists a family's or a group's folder. Fails if the service says that there is more but doesn't send it.
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes);

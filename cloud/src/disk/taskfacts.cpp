@@ -18,7 +18,7 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
     if (!row.task) return;
     if (write == RowWrite::Later) return store.rows().later({row});
     store.rows().note({row});
-    store.rows().nowNoted({row.task});  // with those of others
+    store.rows().nowNoted({row.task});  // shares a transaction with other threads
 }
 
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
@@ -26,9 +26,9 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
     if (!folder) return;
     if (folder->operType == OperUpload && folder->getsid() == task->getpsid()) {
         store.book().folderIsGone(folder->getlsid(), folder->getsid());
-        store.book().goOn({folder->getlsid()});  // unless a person holds it
+        store.book().goOn({folder->getlsid()});  // does nothing if the user has paused it
     }
-    keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // another one may have found it first
+    keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // also if another task has reported the folder before
 }
 
 void noteFolder(TaskStore& store, CloudFile& upload) {
@@ -44,14 +44,13 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
-        if (!file || !file->getsid().isEmpty())
-            continue;                               // one that replaces a file keeps the hash of what it replaces
-        if (mayBeUnheard(*file, upload->source)) {  // it was as before when somebody last looked
+        if (!file || !file->getsid().isEmpty()) continue;  // an upload that replaces a file keeps that file's hash
+        if (mayBeUnheard(*file, upload->source)) {         // the local file has changed since its last request
             unheard.append(upload.key());
             continue;
         }
         same::noteStamp(*file, upload->source);
-        // What the first request has made may come late, and a later one find it.
+        // Keep the time of the first request: its file may appear late, and a later search finds it by this time.
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);

@@ -27,14 +27,14 @@ namespace {
 
 using FilePtr = QSharedPointer<CloudFile>;
 
-// The newest task of each file that has gone up lately: the service may still be at work on the last bytes of a stopped one.
+// Remembers the latest upload task of each local file, so that a new task can take over what a stopped one has begun.
 class LatestUploads {
 public:
     FilePtr of(const TaskStore& store, const FilePtr& file) {
         const std::lock_guard<std::mutex> lock(m_mutex);
         return m_all.value(keyOf(store, *file)).file;
     }
-    FilePtr exchange(const TaskStore& store, const FilePtr& file) {  // gives the one before it
+    FilePtr exchange(const TaskStore& store, const FilePtr& file) {  // returns the previous one
         const std::lock_guard<std::mutex> lock(m_mutex);
         if (m_all.size() >= m_limit) clean();
         return std::exchange(m_all[keyOf(store, *file)], {file}).file;
@@ -43,7 +43,7 @@ public:
 private:
     struct Latest {
         FilePtr file;
-        bool isOld = false;  // it was over already when somebody looked before
+        bool isOld = false;  // its task was over already at the last clean()
     };
     static QString keyOf(const TaskStore& store, const CloudFile& file) {
         return QStringList{QString::number(quintptr(&store)),
@@ -62,7 +62,7 @@ private:
         m_limit = 2 * m_all.size() + 100;
     }
 
-    std::mutex m_mutex;  // guards the others
+    std::mutex m_mutex;  // guards the members below
     QHash<QString, Latest> m_all;
     int m_limit = 100;
 };
@@ -73,24 +73,25 @@ LatestUploads& latestUploads() { return lasting<latestUploads>(); }
 UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file)
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()) {}
 
-// Whoever stops a file at its last bytes and asks for it again would have it at the service twice. So the new task goes on with
-// what the stopped one has begun there, which then isn't given up any more.
+// If the user stops a file at its last bytes and requests it again, the service would get it twice. So the new task
+// takes over the upload that the stopped task has begun, and the stopped task forgets it.
 void UploadRun::takeOverStopped() {
     const FilePtr former = latestUploads().of(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
     const bool isStoppedOne = isOther && task::state(former->status) == task::State::Stopped &&
                               !same::isOtherFolder(*former, *m_file) &&
-                              !task::hasArrived(former->status2);  // else a person has cleared it from the list
-    // One in the hands of this thread would wait for itself.
+                              !task::hasArrived(former->status2);  // if arrived, it was only cleared from the list
+    // If take() gives the run of the stopped task, this thread has it already. Then the loop below would wait for ever.
     if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
         latestUploads().exchange(store(), m_file);
         return;
     }
-    // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
+    // Only an upload that is still at work passes on the file's id. A file that arrived long ago may have been moved
+    // since, and with its id the new content would go to that place.
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
-    if (isStopped()) return;  // the next run, or the next task of this file, finds the same stopped one
-    const bool isTaken = latestUploads().exchange(store(), m_file) != former;  // by another task, meanwhile
+    if (isStopped()) return;  // the next run or the next task of this file finds the same stopped task
+    const bool isTaken = latestUploads().exchange(store(), m_file) != former;  // another task has taken the upload over
     if (isTaken || former->gettaskId().isEmpty()) return;
     m_file->askedAt = former->askedAt.loadAcquire();
     m_file->setlocalStamp(former->getlocalStamp());
@@ -125,7 +126,7 @@ qint64 UploadRun::go() {
     if (m_isStale) forget();
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (isDone && m_isAtService) {
-        if (hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;  // it has an older content
+        if (hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;  // the service has an older content
         same::noteStamp(*m_file, m_stamp);
         store().rows().withNext({m_file, {CloudDiskDb::localStamp}});
     }
@@ -176,7 +177,7 @@ qint64 UploadRun::ask(const std::function<qint64()>& request) {
     return code;
 }
 
-// What the task knows of the file may be old: it is measured whenever an upload begins or goes on.
+// Reads the local file's size and dates at each attempt, because the task's record may be outdated.
 qint64 UploadRun::measure() {
     m_stamp = fileStamp(m_path);
     if (!m_stamp.exists()) {
@@ -185,7 +186,7 @@ qint64 UploadRun::measure() {
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
     if (liesElsewhere()) return result::FileMissing;
-    noteFolder(store(), *m_file);  // which may have moved to a new disk, or be missing in a row of an older version
+    noteFolder(store(), *m_file);  // an old row may lack this, and the folder may have moved to a new disk
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;
@@ -193,23 +194,28 @@ qint64 UploadRun::measure() {
     return task::Ok;
 }
 
-// It lies on another memory card. What has come to a new disk is of the same date; but so are all pictures of a camera without a
-// clock, and then the content tells, as far as it's known.
+// Returns whether the file at this path is another one, for example on another memory card. A copy on a new disk keeps
+// the file's date. But pictures of a camera without a clock all have the same date. Then the content decides, if the
+// task has a digest of it.
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
     if (!isKnown || same::isStampOf(*m_file, m_stamp) || !same::hasOtherFolder(*m_file)) return false;
-    // Reading it may take minutes: the former shows how far it is, the latter also knows by an MD5 alone.
+    // Reading the file may take minutes. isOnlyTouched() shows the progress; isUnwritten() also works if only the MD5
+    // is known.
     return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 
-// It had arrived and has been asked for again, as something about it has changed. An encrypted container keeps its size and date
-// when it is written; but a backup may only have linked the file. Then nothing is sent, and nothing comes beside it. Nor does it
-// when the file had gone from this disk and is back, maybe with another date.
+// Returns whether nothing has to be sent: the upload had finished and was requested again, and the file is still the
+// same.
+//
+// If the file's stamp has changed, the digest decides. Maybe a backup has only linked the file. But an encrypted
+// container keeps its size and date when its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
-                          m_file->currentSize == 0;             // as TaskBook::bringAnew() leaves it
-    const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;  // of the same size
+                          m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
+    // Maybe deleted here (that sets askedAt to 0) and restored since, with its old size.
+    const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
     return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
 }
@@ -217,7 +223,7 @@ bool UploadRun::isThereAlready() {
 bool UploadRun::isOnlyTouched() {
     const int stage = m_file->status2;
     const bool isSame = hasSameContent();
-    if (isSame || isStopped()) setStage(stage);  // stopped in the middle it is still to be found out
+    if (isSame || isStopped()) setStage(stage);  // after a stop, the next run has to compare again
     return isSame;
 }
 
@@ -235,7 +241,7 @@ void UploadRun::setStage(int stage) {
     m_stamp.size <= largestQuickSend ? store().rows().withNext(row) : store().rows().later({row});
 }
 
-// The finished bytes, as lists and folders show them. No row is written and nobody is told.
+// Shows so many bytes as finished, in lists and folders. Writes no row and doesn't tell the host.
 void UploadRun::reach(qint64 bytes) {
     m_file->currentSize = bytes;
     store().book().recount(m_lsid);

@@ -1,5 +1,5 @@
-// What pages name by its id at the service stands in the tree as nodes of the account's virtual folder. And files that
-// are to be opened: one that has been downloaded before at once, else after its download.
+// Pages name files and folders by their sids. Each gets a node in the tree, in the account's virtual folder. This file
+// also opens files for the user: at once if they were downloaded before, otherwise after the download.
 #include "../pages/messages.h"
 #include "../requests/downloadtasks.h"
 #include "base/files/cxfileinfo.h"
@@ -22,7 +22,8 @@ static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVaria
 
 static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadRequest& request) {
     set(node, CloudDb::name, request.name);
-    if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);  // it was moved
+    // The file may have been moved.
+    if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);
     if (node->nodeType != NodeFile) return;
     set(node, CloudDb::MD5, request.MD5);
     set(node, CloudDb::size, request.size);
@@ -35,7 +36,7 @@ int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPoint
     const FilePtr node = download::recordOf(request);
     if (!node) return 0;
     node->type = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
-    if (request.businessRootSid.isEmpty()) {  // the page may have told before whose it is
+    if (request.businessRootSid.isEmpty()) {  // an earlier request may have told it
         const FilePtr told = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false);
         if (told && told->businessType == node->businessType) node->setbusinessRootSid(told->getbusinessRootSid());
     }
@@ -98,7 +99,8 @@ int ICloudBase::openFileById(int id, bool flag) {
     return code;
 }
 
-// However long the lists are: what the file has come as, and what has got these names since.
+// Returns the finished downloads of this file, and all others that have used the same local paths since. Finds them in
+// lists of any length.
 static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))

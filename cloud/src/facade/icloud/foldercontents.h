@@ -23,7 +23,8 @@ public:
     int firstFailure() const { return m_firstFailure; }
 
 private:
-    bool take(const DirectoryEntry& entry, bool evenIfGone);  // false: the folder has to be read again
+    bool take(const DirectoryEntry& entry,
+              bool evenIfGone);  // adds the entry to the lists; false: read the folder again
 
     const QString m_path;
     const int m_place;

@@ -118,7 +118,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
     return 0;
 }
 
-// If the service knows an upload, it is asked in the background to delete what it has received.
+// The service is asked in the background to delete what it has received of these uploads.
 int ICloudBase::stopUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
     const Tasks all = stopUnfinished(ids, OperUpload);

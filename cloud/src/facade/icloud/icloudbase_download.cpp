@@ -384,7 +384,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
     for (int i = 0; i < runs.size(); i++) {
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
-            file->openMode = 0;  // if a later try succeeds, the user no longer waits for the file
+            file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
         // Asks by accountId, because a finished file of the safe box is no longer in the tree.
         if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());

@@ -73,7 +73,7 @@ int ICloudBase::addVirtualFolder(int accountId, const QString& psid, int busines
     return NoNode;
 }
 
-// ---- opening ----
+// ---- opening files ----
 
 int ICloudBase::openFile(int userId, CloudH5DownloadRequest& request) {
     awaitLists();

@@ -30,7 +30,7 @@ int ICloudBase::pushTransferListError(int code, int uploadingCount, int newAddCo
 static QString changedFolder(const QSharedPointer<CloudFileBase>& node) {
     if (node.dynamicCast<CloudFolder>()) return node->getpsid();
     auto target = tree().getCloudFolderById(node->realDownloadId);
-    // Pages know the files of a family by the folder above.
+    // Pages don't know a family's folder for files, only the family's folder above it.
     if (target && target->type == FamilyFilesNode) target = tree().getCloudFolderById(target->pid);
     return target ? target->getsid() : QString();
 }

@@ -32,7 +32,8 @@ namespace {
 constexpr int NodesAtOnce = 1000, PauseBetweenMs = 100;
 
 struct SentFile {
-    // Destroyed after the run, because it holds m_use: endWork() waits for both.
+    // `tell` has a copy of m_use, so endWork() waits for it. As the first member it is destroyed last: so endWork()
+    // waits for the run, too.
     std::function<void()> tell;
     TaskRunPtr run;
 };
@@ -73,14 +74,14 @@ struct ICloudBase::UploadScan {
     QSet<int> listed = {};  // parent folders that were listed for this request
 
     bool isWanted() const { return request.isWanted(); }
-    // Stores an open scan for each path.
+    // Stores an open scan for each path (see OpenRequest).
     OpenRequest::Scans begin(int parentId, const QVector<QString>& paths) {
         OpenRequest::Scans scans;
         for (const QString& path : paths) scans << OpenScan{parentId, path, {}, path};
         request.goOn({}, scans);
         return scans;
     }
-    // Doesn't use the node id of the target folder, which is new in each request.
+    // Names the local file and its target folder. Not by the folder's node id, because each request makes a new node.
     static QString placeOf(const CloudFileBase& upload) {
         return QStringList{upload.getlocalPath(), upload.getpsid(), QString::number(upload.businessType),
                            upload.getbusinessRootSid()}
@@ -343,8 +344,8 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
         const FileStamp now = fileStamp(node->getlocalPath());
         if (!file || !now.exists() || same::isUnwritten(*file, now) || !(book().era(Direction::Up) == era)) return;
-        // A run ends a moment before its entry leaves the list, but one thread holds this lock during both. So an entry
-        // that is still there hasn't finished.
+        // At the end of an upload its run ends, and then its entry leaves the list. This lock is held during both. So
+        // if the entry is still there, the upload hasn't finished.
         if (const auto step = CloudDb::instance()->hold(); book().at(key) == known) {
             if (known->error == result::FileChanged) book().start({key});
             return;

@@ -121,7 +121,7 @@ int OpenRequest::admit(const QVector<CloudFileBasePtr>& entries, const std::func
     if (!isHeld()) return add();
     for (const CloudFileBasePtr& entry : entries) entry->status = task::status(task::State::Held, m_direction);
     const int code = add();
-    // add() starts transfers again that were in the list before.
+    // If a file was in the list already, add() has started its old entry.
     book().pause(TreeEntries::keys(idsOf(entries)));
     return code;
 }

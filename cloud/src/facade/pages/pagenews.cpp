@@ -107,8 +107,8 @@ void PageNews::listingChanges(int userId, const QString& folderSid) {
     QMutexLocker lock(&m_state->mutex);
     Clock::time_point& last = m_state->changing[{userId, folderSid}];
     const auto now = Clock::now();
-    // The last timer was started a moment ago, and ends late enough for this change, too. Thousands of files may follow
-    // each other, and each would need a timer.
+    // A timer that was just started also covers this change. Otherwise thousands of new files would need as many
+    // timers.
     if (now < last + Together) return;
     last = now;
     lock.unlock();

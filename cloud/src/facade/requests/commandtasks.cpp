@@ -52,7 +52,8 @@ QVector<int> rowsOf(const Tasks& tasks) {
 Tasks withAllBelow(const Tasks& named) { return withAllBelow(named, cache().book()); }
 Tasks withAllBelow(const Tasks& named, const TaskBook& book) {
     Tasks all = named;
-    if (named.size() == 1) return all += book.below(named.first()->getlsid(), true);  // no task comes twice
+    if (named.size() == 1)
+        return all += book.below(named.first()->getlsid(), true);  // below one folder, no task comes twice
     QSet<const CloudFileBase*> known;
     for (const CloudFileBasePtr& task : named) known.insert(task.data());
     for (const CloudFileBasePtr& task : named) {
@@ -102,7 +103,7 @@ static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const Q
 
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped) {
     QStringList keys = QStringList::fromVector(lsidsOf(tasks)), busy;
-    keys.sort();  // in the same order everywhere, or two commands could wait for each other
+    keys.sort();  // all commands use the same order, or two could wait for each other
     for (const QString& lsid : qAsConst(keys))
         if (!guard.tryAdd(lsid) && !(busy.isEmpty() && tryEnterTransferOpGuardWithWait(guard, lsid, member)))
             busy.append(lsid);

@@ -89,7 +89,7 @@ private:
 
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
-        // There is no m_scan if a host scans by itself.
+        // If a host scans by itself, there is no m_scan. Then the folder's status counts.
         const int status = m_root->status;
         return m_store.book().isShut(Gate::StopDownloads) || task::isPaused(status) ||
                task::state(status) == task::State::Stopped;
@@ -250,8 +250,8 @@ private:
         return m_store.book().sumsBelow(m_root->getlsid()).waiting - m_added.size() > EnoughWork;
     }
 
-    // Stores the new tasks in the background. False: some tasks before them couldn't be stored. Then the new ones are
-    // removed, because their folder may be one of those.
+    // Stores the tasks in m_added in the background. False: some tasks before them couldn't be stored. Then these are
+    // removed, because their folder may be one that wasn't stored.
     bool storeAdded() {
         const Files added = std::exchange(m_added, {});
         if (!awaitStored()) {
@@ -290,12 +290,12 @@ private:
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         FilePtr task = m_known.value(child->getsid());
         if (task) {
-            // Stopped can also mean that the file has arrived and was then cleared from the list.
+            // A file that has arrived and was then cleared from the list is also in the state Stopped.
             const bool isWanted = task::state(task->status) != task::State::Stopped || task::hasArrived(task->status2);
             if (isWanted && !download::renew(m_store, task, *child, [this] { return isStopped(); }))
                 return task::ScanBrokenOff;
             m_store.book().foundAgain(task->getlsid());
-            if (task->id == -1) added.append(task);  // an earlier scan has thrown before it wrote the row
+            if (task->id == -1) added.append(task);  // an exception has ended an earlier scan too soon
         } else if (m_olderNames.contains(safeLocalName(child->getname()))) {
             m_putOff.append(child);
             return download::Admitted;

@@ -60,8 +60,8 @@ QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& f
 // Returns the names of those files that are being downloaded to this folder already. They keep their names.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// Both set a file's local name, with a number if the name is taken. chooseFileName() is for a file that the user has
-// chosen: it may replace the local file of its name. The other is for a file that comes with its folder, which may not.
+// Both set a file's local name, with a number if the name is taken. A file that the user has chosen may replace the
+// local file of its name (chooseFileName()). A file that comes with its folder may not (chooseNameInFolder()).
 void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 

@@ -8,7 +8,7 @@
 
 using std::chrono::milliseconds;
 
-static constexpr std::chrono::seconds LongestWait{30};  // how long hold() waits for a login or logout
+static constexpr std::chrono::seconds LongestWait{30};  // hold() waits no longer than this for a login or logout
 static constexpr milliseconds LookAgain{50};            // a change looks this often whether it has to give up
 
 // ---- holding a session ----

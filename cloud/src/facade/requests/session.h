@@ -30,7 +30,7 @@
 struct Session {
     const QString account;
     const int userId;
-    mutable std::atomic<bool> isOver{false};  // its tasks are removed, or about to be
+    mutable std::atomic<bool> isOver{false};  // true: its tasks are being removed, or are gone
 };
 
 class Sessions {

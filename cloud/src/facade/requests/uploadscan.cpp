@@ -52,7 +52,7 @@ private:
 
     bool mustStop() const {
         if (m_scan) return m_scan->isRevoked();
-        // There is no m_scan if a host scans by itself.
+        // If a host scans by itself, there is no m_scan. Then the folder's status counts.
         const int status = m_root->status;
         return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
                m_tasks.book().isShut(Gate::StopUploads);

@@ -23,8 +23,7 @@ public:
     int firstFailure() const { return m_firstFailure; }
 
 private:
-    bool take(const DirectoryEntry& entry,
-              bool evenIfGone);  // adds the entry to the lists; false: read the folder again
+    bool take(const DirectoryEntry& entry, bool evenIfGone);  // false: the folder has to be read again
 
     const QString m_path;
     const int m_place;

@@ -85,8 +85,8 @@ int ICloudBase::stop(const QVector<int>& ids) {
 
 // ---- the tasks of one direction ----
 
-// Includes tasks that have the wanted state already: an earlier command on a long list may still be under way and would
-// change them.
+// Gives a command also to tasks that have the wanted state already: an earlier command on a long list may still be
+// under way and would change them.
 static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction) {
     const Tasks tasks = among(ids, direction, [](State state) { return !task::isOver(state); });
     (book().*command)(lsidsOf(tasks));

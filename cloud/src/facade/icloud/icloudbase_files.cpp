@@ -36,7 +36,7 @@ int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPoint
     const FilePtr node = download::recordOf(request);
     if (!node) return 0;
     node->type = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
-    if (request.businessRootSid.isEmpty()) {  // an earlier request may have told it
+    if (request.businessRootSid.isEmpty()) {  // an earlier request may have named the family or group
         const FilePtr told = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false);
         if (told && told->businessType == node->businessType) node->setbusinessRootSid(told->getbusinessRootSid());
     }

@@ -129,8 +129,8 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
-        // The user may have opened a folder that couldn't be listed before the account. Until then, this folder shows
-        // the account's status. So its listing begins before that status says "listed".
+        // The user may have opened a folder that couldn't be listed before its account. That folder still shows the
+        // account's status. So its own listing begins before that status changes.
         const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
         const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
         if (hasWaited && takeRefresh(*shown)) listInBackground(shown);

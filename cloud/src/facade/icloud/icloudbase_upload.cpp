@@ -44,7 +44,7 @@ ThreadPool& ends() {
     return only;
 }
 
-// Calls the host's hooks. They may take long, and uploads go on meanwhile.
+// Tells the host of finished uploads. Its hooks may take long, and other uploads go on meanwhile.
 ThreadPool& news() {
     static ThreadPool& only = ThreadPool::ofProcess(0, 10, 1000, "classicNews");
     return only;

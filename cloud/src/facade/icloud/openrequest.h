@@ -35,7 +35,7 @@ public:
     static void giveUpAll(int account, Direction direction);
     // For a "pause all" (isHeld) or "start all": the command then also applies to files that open requests find later.
     static void holdAll(int account, Direction direction, bool isHeld);
-    static void writeDue();  // repeats what a full disk has refused to write
+    static void writeDue();  // writes again what a full disk has refused
 
     // Each request keeps what search() returns, and so does a login until it has continued the interrupted requests.
     // isAnySearching() is true as long as anybody keeps it.

@@ -150,7 +150,7 @@ private:
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
         CloudContentReqBase request = firstPage(*folder);
         QDateTime newest;  // change time of the latest file when the listing began
-        // The result of take() for one page, which runs while the next page is requested.
+        // While a page is requested, take() works on the page before. This is its result.
         std::future<qint64> taken;
         for (bool isFirst = true;; isFirst = false) {
             Files page;
@@ -295,7 +295,8 @@ private:
             if (isWanted && !download::renew(m_store, task, *child, [this] { return isStopped(); }))
                 return task::ScanBrokenOff;
             m_store.book().foundAgain(task->getlsid());
-            if (task->id == -1) added.append(task);  // an exception has ended an earlier scan too soon
+            // If an exception has ended an earlier scan, the task may still lack its row.
+            if (task->id == -1) added.append(task);
         } else if (m_olderNames.contains(safeLocalName(child->getname()))) {
             m_putOff.append(child);
             return download::Admitted;
@@ -363,7 +364,7 @@ private:
     QDateTime m_begun, m_reached;
     QHash<QString, FilePtr> m_known;  // by sid: the tasks that the current folder had before
     QSet<QString> m_names;            // local names that are taken in the current folder
-    QSet<QString> m_olderNames;       // the same, of files that weren't listed yet: they may be gone
+    QSet<QString> m_olderNames;       // local names of files that weren't listed yet: they may be gone
     Files m_putOff;                   // files that want a name in m_olderNames; see takePutOff()
     qint64 m_refusal = task::Ok;      // why the first task was refused
 };

@@ -57,7 +57,7 @@ struct Owners {
 // Returns the target folder for `asked`. A local folder can have several paths, for example by a link. If the same file
 // or folder is being downloaded there by another path, returns that path.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
-// Returns the names of those files that are being downloaded to this folder already. They keep their names.
+// Returns the local names of those files among `nodes` that are being downloaded to this folder already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
 // Both set a file's local name, with a number if the name is taken. A file that the user has chosen may replace the

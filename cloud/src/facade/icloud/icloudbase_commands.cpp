@@ -145,8 +145,8 @@ int ICloudBase::stopFinish(const QVector<int>& ids) {
     return 0;
 }
 
-// The jobs of deleteUploadTask() that are still at work. If the service can't delete an upload now, deleteSetAside()
-// asks it again later. Pages no longer show the upload.
+// How many jobs of deleteUploadTask() are at work. If the service can't delete an upload now, deleteSetAside() asks it
+// again later. Pages no longer show the upload.
 static std::atomic<int> deletions{0};
 
 int ICloudBase::deleteUploadTask(const QVector<int>& ids) {

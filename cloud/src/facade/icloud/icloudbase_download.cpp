@@ -399,7 +399,7 @@ int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
     const task::State state = task::state(node->status);
-    // The queue may have had the id twice, or for too long.
+    // The id may have been queued twice, or the state may have changed since.
     if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doDownloadFolder(folder);
     const auto tell = [this, use = m_use](const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64) {

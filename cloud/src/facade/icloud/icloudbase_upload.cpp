@@ -426,7 +426,7 @@ bool ICloudBase::isUploading(int id) {
 
 // ---- the workers ----
 
-// After a failed upload, this thread begins no other one before this time.
+// After a failed upload: when this thread may begin the next one.
 static thread_local Clock::time_point nextStart;
 
 bool ICloudBase::awaitNextStart() {
@@ -439,7 +439,7 @@ int ICloudBase::doUpload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", CloudFile struct was got failure.";
     const task::State state = task::state(node->status);
-    // The queue may have had the id twice, or for too long.
+    // The id may have been queued twice, or the state may have changed since.
     if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doUploadFolder(folder);
     if (QFileInfo(node->getlocalPath()).isDir()) return scanAgain(node);

@@ -33,7 +33,7 @@ public:
     // Returns the local paths of all unfinished transfers, and of everything that still has to be looked into.
     static QVector<QString> localPaths(int account, Direction direction);
     static void giveUpAll(int account, Direction direction);
-    // For a "pause all" (isHeld) or "start all": the command then also applies to files that open requests find later.
+    // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
     static void holdAll(int account, Direction direction, bool isHeld);
     static void writeDue();  // writes again what a full disk has refused
 

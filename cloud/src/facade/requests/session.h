@@ -36,7 +36,7 @@ struct Session {
 class Sessions {
 public:
     using Books = std::vector<TaskBook*>;
-    using Held = std::shared_ptr<const Session>;  // a change waits until it is released
+    using Held = std::shared_ptr<const Session>;  // while a thread keeps one, changes wait
 
     explicit Sessions(std::function<Books()> books) : m_books(std::move(books)) {}
 

@@ -29,8 +29,7 @@ private:
     static QMutex m_commandLineUploadLock;
 };
 
-// Ends the façade's work before it deletes the object. After three seconds no worker waits for the service any more. If
-// a worker still runs after 30 seconds, for example because a hook of the host doesn't return, the object isn't
-// deleted. Otherwise the caller might wait for ever.
+// Ends the façade's threads, which wait for the service no longer than three seconds, and deletes the object. If a
+// thread still runs after 30 seconds, for example because a hook of the host doesn't return, the object isn't deleted.
 template <>
 CLOUD_API void Singleton<ICloud>::destroy();

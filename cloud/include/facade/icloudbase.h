@@ -1,6 +1,6 @@
 #pragma once
-// The classic façade: the host's entry to the classic tree, which shows all folders of an account. The host lists
-// folders, and uploads and downloads files. These transfers have lists of their own, apart from those of ICloudDisk.
+// The classic façade. With it, the host lists the folders of the classic tree, and uploads and downloads files. These
+// transfers have lists of their own, apart from those of ICloudDisk.
 //
 // Files, folders and transfers are named by their node ids in the tree (cache/cloudcache.h). Ten threads upload and
 // five download; at most eight and four of them work on large files. Most members return a code, 0 for success. Any
@@ -10,8 +10,7 @@
 //
 // There are three ways to name a user:
 //  - Pages use the id of the mail account (account/mailaccount.h).
-//  - The tree uses the id of the account's node. openFile() and h5transferListEx() take this one, too, although their
-//    parameter is called userId.
+//  - The tree uses the id of the account's node. openFile() and h5transferListEx() take this one as userId.
 //  - Records such as H5fileListParam have the account's name.
 #include <QAtomicInt>
 #include <QJsonArray>
@@ -196,7 +195,7 @@ protected:
     static void setH5CurrentDirId(const QString& sid);
     static void showPageOf(int userId);               // for another user than before, clears the page's folder
     static void leavePageOf(const QString& account);  // clears the page's folder if the page is this account's
-    static void awaitLists();                         // waits until the account's transfer lists are loaded
+    static void awaitLists();                         // waits until init() has loaded the transfer lists
 
     // ---- refreshing folders ----
     void currentIDBuryingPointe(int dirId);  // the user opens another folder; does nothing
@@ -283,7 +282,7 @@ private:
     static bool awaitNextStart();                         // false: the façade is ending
     static void startConsumers(const QVector<Consumer*>& consumers);
     int refreshNow(int folderId);
-    void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // also for an account's folder
+    void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // `folder` may also be an account
     void refreshAnew(const QSharedPointer<CloudFolder>& folder);    // even if it was just listed, or is being listed
     void listInBackground(const QSharedPointer<CloudFolder>& folder);
     void listAccountInBackground(const QSharedPointer<CloudFolder>& account);
@@ -301,8 +300,7 @@ private:
     int leaveOut(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
     int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
-    // Continues the account's upload requests that a logout or the end of the process has interrupted. Stops when the
-    // era ends.
+    // Continues the account's upload requests that were interrupted, for example by a logout. Stops when the era ends.
     void goOnWithUploads(int account, Era era);
     void sendAgainIfSaved(const FilePtr& node, Era era);
     static void endSent();  // ends the tasks of files whose bytes are at the service
@@ -315,7 +313,7 @@ private:
     int makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry);
     int leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request);
     int listAgain(const QSharedPointer<CloudFolder>& entry);
-    void goOnWithDownloads(int account, Era era);  // the same for downloads, see goOnWithUploads()
+    void goOnWithDownloads(int account, Era era);  // the same for downloads
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                      QVector<OpenScan>& below);
@@ -329,8 +327,8 @@ private:
     int commandAll(const std::function<QVector<int>(int account)>& list,
                    int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);
-    // Tells pages that the folder of this node has changed. The node may have left the tree. isListedLater: the service
-    // lists a new file only a moment after its last byte, so pages are told a little later.
+    // Tells pages that the node's folder has changed. The node may have left the tree. isListedLater: the service lists
+    // a new file only a moment after its last byte, so pages are told a little later.
     int pushChangedFolder(const FilePtr& node, int account, bool isListedLater = false);
     // Returns an empty object, and logs that, if the user or the type is unknown.
     QJsonObject transferCounts(int userId, int type, bool withCompanions);
@@ -339,9 +337,9 @@ private:
     const std::unique_ptr<PageNews> m_news;
 
     // Other threads than the workers may still call this object, for example when they have written a small file to the
-    // disk. The functions that they call hold a copy of m_use, and endWork() waits until all copies are gone.
+    // local disk. They hold a copy of m_use meanwhile, and endWork() waits until all copies are gone.
     std::shared_ptr<void> m_use;
-    // For uploads and downloads. At the end of the process, the static lists of consumers may be destroyed before this
-    // object.
+    // The workers of both directions. endWork() waits for these, because the static lists may be destroyed before this
+    // object at the end of the process.
     QVector<Consumer*> m_workers;
 };

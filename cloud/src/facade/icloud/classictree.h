@@ -1,5 +1,5 @@
 #pragma once
-// Short names for the classic tree and its manager, which all parts of the classic façade use.
+// Short names for the classic tree and its manager, for the sources of the classic façade.
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "disk/cloudmanager.h"

@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "classictree.h"
 
-// Reads the folder again if it changes meanwhile, but not for ever. Files that have vanished at the last reading are
+// Reads the folder again while it changes, but at most upload::MostLooks times. What is missing at the last reading is
 // listed as failed.
 bool FolderContents::read() {
     bool isRead = false;
@@ -48,8 +48,7 @@ bool FolderContents::take(const DirectoryEntry& entry, bool evenIfGone) {
     return true;
 }
 
-// The folder may have been renamed since read(), because the folders before it took a long time. Then it is found by
-// its inode.
+// If the folder was renamed since read(), finds it by its inode.
 QString FolderContents::folder(int number) {
     DirectoryEntry& wanted = m_folders[size_t(number)];
     std::vector<DirectoryEntry> entries;

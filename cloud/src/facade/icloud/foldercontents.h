@@ -11,8 +11,8 @@
 
 class FolderContents {
 public:
-    // `place` is the node of the target folder. If somebody has deleted that folder at the service, the node has no
-    // sid, and awaitPlace() has the folder created again.
+    // `place` is the node of the target folder. It has no sid while the folder is created again, because somebody has
+    // deleted it at the service. awaitPlace() waits for that.
     FolderContents(const QString& path, int place, std::function<void()> awaitPlace)
         : m_path(path), m_place(place), m_awaitPlace(std::move(awaitPlace)) {}
 

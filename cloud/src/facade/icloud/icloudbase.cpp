@@ -37,7 +37,7 @@ constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 // The façade that has the worker threads, or null. If a host creates more façades, these threads work for them, too.
 std::atomic<const ICloudBase*> working{nullptr};
 std::atomic<bool> isEnding{false};   // the worker threads have to end
-std::atomic<bool> isLoading{false};  // the account's transfer lists are being loaded
+std::atomic<bool> isLoading{false};  // init() is loading the account's transfer lists
 
 WorkersEnd workersEnd;  // limits how long the threads go on when the façade ends
 
@@ -55,8 +55,8 @@ void setGates(bool areShut) {
     for (const Gate gate : {Gate::StopUploads, Gate::StopDownloads}) areShut ? book.shut(gate) : book.open(gate);
 }
 
-// Rings when isEnding or isLoading has changed, and when the last copy of m_use is gone. It also rings at the end of
-// the process. Then the gates are shut as well, so that transfers end.
+// Rings when isEnding is set, when isLoading is cleared, and when the last copy of m_use is gone. At the end of the
+// process, the gates are shut, so that transfers end, and the bell rings, too.
 Bell& bell() {
     static auto* const only = [] {
         auto* const made = new Bell;
@@ -145,8 +145,8 @@ void ICloudBase::init() {
     });
 }
 
-// Each of these threads keeps a file open. If the process can open only a few more, only the first thread starts: its
-// transfers need the rest.
+// Each of these threads keeps a file open. While the process can open only a few more, all threads but the first wait:
+// its transfers need the rest.
 void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     constexpr milliseconds Pause{500};
     for (Consumer* consumer : consumers) {
@@ -157,8 +157,8 @@ void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     }
 }
 
-// Threads that still run use this object, so the destructor has to wait for them. ICloud::destroy() gives up after a
-// while, and then doesn't delete the object.
+// The threads use this object, so the destructor waits until they have ended. ICloud::destroy() gives up after a while,
+// and then doesn't delete the object.
 ICloudBase::~ICloudBase() {
     endWork(std::chrono::hours(24));
     pages::controlSleep(pages::AllowSleep, m_powerRequest, m_powerRequestMutex);
@@ -177,7 +177,7 @@ bool ICloudBase::endWork(milliseconds limit) {
     bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
     haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;
-    // All threads have ended, so nobody makes another copy of m_use. Wait until the existing copies are gone.
+    // If all threads have ended, nobody makes another copy of m_use.
     if (haveEnded) {
         const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
         haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());

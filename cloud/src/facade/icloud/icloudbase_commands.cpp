@@ -146,7 +146,7 @@ int ICloudBase::stopFinish(const QVector<int>& ids) {
 }
 
 // How many jobs of deleteUploadTask() are at work. If the service can't delete an upload now, deleteSetAside() asks it
-// again later. Pages no longer show the upload.
+// again later.
 static std::atomic<int> deletions{0};
 
 int ICloudBase::deleteUploadTask(const QVector<int>& ids) {

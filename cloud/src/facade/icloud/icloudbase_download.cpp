@@ -58,20 +58,19 @@ int ICloudBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int 
     return firstFailure ? firstFailure : code;
 }
 
-// Returns the local path for this name in `dir`, or an empty path if `dir` is empty.
 static QString placeIn(const QString& dir, const QString& name) {
     return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
 }
 
 // Returns whether a download can't get this local name. A file there blocks a folder, and a folder blocks a file. A
-// folder or link that belongs to another user of the computer isn't used either.
+// folder is also blocked by what another user of the computer has put there.
 static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
     const QFileInfo there(dir + '/' + local);
     return isFolder ? (there.exists() && !there.isDir()) || isSomebodyElses(there.filePath()) : there.isDir();
 }
 
-// The user may have chosen files and folders from many places. If two have the same name, the later one gets a number.
-// But a chosen folder is downloaded into an existing local folder of its name.
+// If two of the chosen files and folders have the same name, the later one gets a number. But a folder is downloaded
+// into an existing local folder of its name.
 static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, download::Owners& owners) {
     if (const auto file = node.dynamicCast<CloudFile>()) {
         CloudFile copy(*file);
@@ -87,8 +86,8 @@ static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, d
     return {node->id, dir, name, dir};
 }
 
-// Returns the target folder for each id. A local folder can have several paths, for example by a link. If the same file
-// is being downloaded there by another path, that path is returned, so that no second download begins.
+// Returns the target folder for each id. That is `dir`, or another path of the same local folder (for example by a
+// link) if the file or folder is being downloaded by that path already.
 static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
     QVector<QString> asked, onTheirWay;
     bool isAnyFolder = false;
@@ -105,8 +104,7 @@ static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir
                                     [](const QString& path) { return path.left(path.lastIndexOf('/')); });
 }
 
-// Leaves out what can't be downloaded, but returns the first failure. Otherwise the user would believe that everything
-// has come.
+// Leaves out what can't be downloaded, and returns the first failure.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
     chooseForDownloads(dir);
@@ -169,12 +167,12 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
     return walk(scans.value(0), request);
 }
 
-// A folder that couldn't be listed stays in the download list as failed. If the user starts it, it is listed again. Its
-// totalRecord has this value instead of the number of its children.
+// The totalRecord of a folder that couldn't be listed completely. It stays in the download list as failed. If the user
+// starts it, it is listed again.
 static constexpr int NotListed = -1;
 
-// Makes the list entry for a folder that the tree no longer has, because it has vanished at the service. Only the row
-// of the open scan still describes it.
+// Makes the list entry for a folder that has vanished at the service, and so from the tree. Only the row of the open
+// scan still describes it.
 static CloudFileBasePtr makeGone(const OpenScan& due) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->pid = due.accountId;
@@ -216,7 +214,7 @@ int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& reque
     return code != 0 ? code : int(download::Refused);
 }
 
-// Returns why the folder can't be downloaded to this path, or 0. Needs no answer of the service.
+// Returns why the folder can't be downloaded to this path, or 0. Doesn't ask the service.
 static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
     const auto isIt = [&folder](int id) {
@@ -227,8 +225,8 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // the folder lies in itself
 }
 
-// Lists the folder and adds downloads for its files, then does the same with each folder in it. Folders are created on
-// the local disk with their files. So a folder gets a task only if it is empty or couldn't be listed completely.
+// Lists the folder, adds downloads for its files, and does the same with each folder in it. Local folders are created
+// with their files. So a folder gets a task only if it is empty or couldn't be listed completely.
 int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
@@ -245,14 +243,15 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);
 
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
-    // In a fixed order, so that each file gets the same local name if the folder is requested again.
+    // By id: an interrupted scan goes on after the id `due.reached`. Besides, each file gets the same local name if the
+    // folder is requested again.
     std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
     QVector<FilePtr> entries;
     OpenRequest::Scans folders;
     QSet<QString> names;
     const int room = limits::MostTransfers + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
-        // Two names at the service may become the same local name. Then the later file would replace the other one.
+        // Two names at the service may become the same local name, and the later file would replace the other.
         const auto isTaken = [&](const QString& local) {
             return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
         };
@@ -409,8 +408,7 @@ int ICloudBase::doDownload(int id) {
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
-    // The request begins before the run, so that a "stop all" ends at least one of them. No caller waits for its
-    // result.
+    // The request begins before the run, so that a "stop all" ends at least one of them.
     OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
@@ -418,7 +416,7 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
     request.goOn({}, scans);
-    if (scans.first().id == NoNode || run->isRevoked()) {  // the disk is full, or the user has stopped or paused it
+    if (scans.first().id == NoNode || run->isRevoked()) {  // the local disk is full, or the run was revoked
         tree().entries().end(run, task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;
@@ -440,7 +438,7 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
     const qint64 code = !hasRoot     ? qint64(task::Failed)
-                        : isUnlisted ? qint64(task::UnknownToClassic)  // its content was never listed
+                        : isUnlisted ? qint64(task::UnknownToClassic)  // the tree has lost it: it can't be listed again
                                      : makeFolder(tree().entries(), *folder);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()

@@ -99,8 +99,8 @@ int ICloudBase::openFileById(int id, bool flag) {
     return code;
 }
 
-// Returns the finished downloads of this file, and all others that have used the same local paths since. Finds them in
-// lists of any length.
+// Returns all finished transfers at the local paths to which this file was downloaded. Unlike its caller, this also
+// finds old ones in long lists.
 static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))

@@ -23,7 +23,7 @@ constexpr int SyncList = 4;
 QString speedTextOf(qint64 speed) { return pages::speedText(speed, QStringLiteral("0Byte/s")); }
 
 // Returns all files that have a run. Some have no worker any more, for example because they are still being written to
-// the disk.
+// the local disk.
 QVector<QSharedPointer<CloudFile>> inWork(Direction direction) {
     return gathered<QVector<QSharedPointer<CloudFile>>>(
         tree().entries().book().inWork(direction),

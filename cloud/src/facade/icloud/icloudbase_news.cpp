@@ -1,5 +1,4 @@
-// What the classic façade tells the host's pages: counts, errors and changed folders. Pages name a user by the id of
-// their mail account.
+// What the classic façade tells the host's pages: counts, errors and changed folders.
 #include "../pages/messages.h"
 #include "../pages/pagenews.h"
 #include "base/host/hooks.h"
@@ -14,7 +13,7 @@ using namespace classic;
 
 int ICloudBase::h5PushMessage(int messageType) { return pages::sendMessage(m_h5currentUserId, messageType); }
 
-// PageNews merges messages that follow each other quickly. The last one is always sent.
+// PageNews merges messages that follow each other quickly.
 int ICloudBase::h5PushTransferCount() {
     if (m_h5currentUserId == -1) return h5PushMessage(pages::CountsChanged);  // sends nothing, but logs why
     m_news->countsChanged();

@@ -144,7 +144,7 @@ void ICloudBase::h5SetCurrentUserId(int userId) {
 int ICloudBase::onH5MailAccIdToCloudAccId(int& id) {
     awaitLists();  // the tree may not know the account before
     if (manager().onH5MailAccIdToCloudAccId(id) == 0) return 0;
-    // If the disk was full at the login, the tree may lack this account. It is added now.
+    // If the local disk was full at the login, the tree may lack this account. It is added now.
     QVector<int> made;
     return tree().refreshAccount(made) == 0 ? manager().onH5MailAccIdToCloudAccId(id) : -1;
 }

@@ -160,8 +160,8 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
     if (takeRefresh(*folder)) listInBackground(folder);
 }
 
-// Lists the folder in any case. If a listing is under way, another one begins: the first may have missed the change
-// that the caller wants to see.
+// Lists the folder even if that was just done. If a listing is under way, another one begins: the first may have missed
+// the change that the caller wants to see.
 void ICloudBase::refreshAnew(const QSharedPointer<CloudFolder>& folder) {
     const auto account = tree().getCloudFolderById(tree().accountId(folder->id));
     const bool isKnown = folder != account && !folder->getsid().isEmpty();

@@ -32,8 +32,7 @@ namespace {
 constexpr int NodesAtOnce = 1000, PauseBetweenMs = 100;
 
 struct SentFile {
-    // `tell` has a copy of m_use, so endWork() waits for it. As the first member it is destroyed last: so endWork()
-    // waits for the run, too.
+    // The first member, so that it is destroyed after the run. It has a copy of m_use, so endWork() waits for both.
     std::function<void()> tell;
     TaskRunPtr run;
 };
@@ -214,7 +213,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     return addUploads({node}, scan, due, nothing);
 }
 
-// Adds a file or folder that can't be uploaded to the list as failed. If the user starts it, it is scanned again.
+// Adds a file or folder that can't be uploaded to the list as failed. If the user starts it, it is tried again.
 int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, UploadScan& scan) {
     CLOUD_LOG(level::critical) << " pid = " << due.nodeId << ", path = " << path << ", left out. err = " << failure;
     if (!scan.isWanted()) return failure;
@@ -225,8 +224,8 @@ int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, 
 }
 
 // Finds or creates the folder at the service for this local folder. Checks first that the local folder can be read, or
-// an empty one would be left at the service. A "stop all" doesn't wait for the service's answer. If the service has
-// created the folder all the same, the next upload finds it.
+// an empty one would be left at the service. A "stop all" doesn't wait for the service's answer: the next upload finds
+// the folder if it was created.
 int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan, int& folder) {
     std::vector<DirectoryEntry> entries;
     if (const int failure = upload::whyUnreadable(path)) return failure;
@@ -252,8 +251,7 @@ int ICloudBase::askForPlace(const QString& path, int parentId, UploadScan& scan,
     const auto create = [&] { return manager().UploadcreateDir(local.fileName(), parentId, &folder); };
     const qint64 code = create();
     if (code != task::ParentMissing && code != task::UnknownToClassic) return int(code);
-    // Somebody has deleted the parent folder at the service. If this upload had created it, bringBack() creates it
-    // again.
+    // Somebody has deleted the parent folder at the service. If an upload had created it, bringBack() creates it again.
     const auto isUnwanted = [&scan] { return !scan.isWanted(); };
     const qint64 refusal = manager().bringBack(parentId, above, local.path(), scan.request.era(), isUnwanted);
     return int(refusal == task::Ok ? create() : refusal);
@@ -332,8 +330,8 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
 }
 
 // The user may save a file while its last bytes are being sent, and then request it again. That upload ends with the
-// old content. So this job waits for its end, and then adds another upload if the file has changed. If there are still
-// bytes to send, the upload itself looks at the file again.
+// old content, so another one follows it if the file has changed. An upload that still has bytes to send looks at the
+// file again by itself.
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
@@ -344,8 +342,8 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
         const FileStamp now = fileStamp(node->getlocalPath());
         if (!file || !now.exists() || same::isUnwritten(*file, now) || !(book().era(Direction::Up) == era)) return;
-        // At the end of an upload its run ends, and then its entry leaves the list. This lock is held during both. So
-        // if the entry is still there, the upload hasn't finished.
+        // This lock is held while an upload's run ends and its entry leaves the list. So if the entry is still there,
+        // the upload hasn't finished.
         if (const auto step = CloudDb::instance()->hold(); book().at(key) == known) {
             if (known->error == result::FileChanged) book().start({key});
             return;
@@ -450,8 +448,7 @@ int ICloudBase::doUpload(int id) {
 // Scans a list entry whose local path is a folder. Either the folder couldn't be read before, or it has replaced a
 // file.
 int ICloudBase::scanAgain(const FilePtr& entry) {
-    // The request begins before the run, so that a "stop all" ends at least one of them. No caller waits for its
-    // result.
+    // The request begins before the run, so that a "stop all" ends at least one of them.
     UploadScan scan{nullptr, 0, OpenRequest(Direction::Up, newTaskLsid(), book().era(Direction::Up))};
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
@@ -470,7 +467,8 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
         isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
         if (isNoted) tree().delUploadList(entry->id);
     }
-    // The disk is full, or the run was revoked, for example by a pause. In that case end() doesn't store this code.
+    // The local disk is full, or the run was revoked, for example by a pause. After a revocation end() doesn't store
+    // this code.
     if (!isNoted) {
         run->end(task::DiskFull);
         RefreshListUI(41, 7);
@@ -484,7 +482,7 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
 }
 
 // Only sends the file. endSent() stores the end of many uploads together, while this worker sends the next file. One by
-// one, that would take longer than to send small files.
+// one, that would take longer than sending small files.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     constexpr int DistanceMs = 3000;
     if (!file) return 1;

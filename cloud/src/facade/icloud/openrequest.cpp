@@ -33,16 +33,15 @@ void endWork(const QString& request, Era era) {
     if (const auto eras = workers().hold(); eras->value(request) == era) eras->remove(request);
 }
 
-// Requests that were given up, but whose rows couldn't be deleted, for example because the disk is full. The store's
-// lock guards them.
+// Requests that were given up, but whose rows couldn't be deleted yet, for example because the local disk is full. The
+// store's lock guards them.
 QSet<QString>& givenUp() { return lasting<givenUp>(); }
 void giveUp(const QStringList& requests) {
     for (const QString& key : requests)
         if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
 }
 
-// The new isHeld of requests whose rows couldn't be changed, for example because the disk is full. The store's lock
-// guards them.
+// The new isHeld of requests whose rows couldn't be changed yet. The store's lock guards them.
 QHash<QString, bool>& held() { return lasting<held>(); }
 void hold(const QString& request, bool isHeld) {
     if (store().run("UPDATE OpenScans SET isHeld=? WHERE request=?", int(isHeld), request))
@@ -165,7 +164,7 @@ void OpenRequest::reach(const OpenScan& due, int node) {
 void OpenRequest::replace(const OpenScan& done, Scans& found) {
     DbTransaction transaction(store());
     const bool isHeld = this->isHeld();
-    // Compare the request, too: after a rollback (disk full) another request's row may have this id.
+    // Compare the request, too: after a rollback (local disk full) another request's row may have this id.
     if (done.id != -1) store().run("DELETE FROM OpenScans WHERE id=? AND request=?", done.id, m_key);
     const int account = found.isEmpty() ? int(Tree::NoNode) : tree().accountId(found.first().nodeId);
     for (OpenScan& scan : found) {

@@ -1,10 +1,9 @@
 #pragma once
 // An upload or download request of the classic façade, until it has looked into all its folders.
 //
-// The classic façade has no tasks for folders that are still to be scanned. Instead each has a row in the table of open
-// scans (db/openscans.h). When a folder has been read, one transaction adds the transfers of its files, deletes the
-// folder's row, and adds rows for the folders in it. So after a crash or a logout, the next login can continue the
-// request.
+// The classic façade has no tasks for folders that are still to be scanned, but a row for each in the table of open
+// scans (db/openscans.h). The transaction that adds the last transfers of a folder also deletes its row, and adds rows
+// for the folders in it. So after a crash or a logout, the next login can continue the request.
 #include <functional>
 #include <memory>
 
@@ -16,14 +15,12 @@ public:
     using Scans = QVector<OpenScan>;
 
     explicit OpenRequest(Direction direction);
-    // For a request whose result no caller waits for. After a login, `key` is that of an interrupted request, from
-    // leftOf(). When the user starts a failed folder again, it is a new key. When `era` has ended, the request isn't
-    // wanted any more.
+    // For a request whose result no caller waits for. `key` is from leftOf() if a login continues the request, else it
+    // is new.
     OpenRequest(Direction direction, const QString& key, Era era);
-    // Deletes the rows that are left, because the caller has been told that the request has failed. But they stay, so
-    // that the next login continues the request,
+    // Deletes the rows that are left. But they stay, so that the next login continues the request,
     //  - if the request was interrupted: then isWanted() is false;
-    //  - if the disk was full, because then no list shows what is missing;
+    //  - if the local disk was full, because then no list shows what is missing;
     //  - if no caller waits for the result, and a later try may succeed.
     ~OpenRequest();
     OpenRequest(const OpenRequest&) = delete;
@@ -35,31 +32,30 @@ public:
     static void giveUpAll(int account, Direction direction);
     // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
     static void holdAll(int account, Direction direction, bool isHeld);
-    static void writeDue();  // writes again what a full disk has refused
+    static void writeDue();  // repeats changes of rows for which the local disk was full
 
-    // Each request keeps what search() returns, and so does a login until it has continued the interrupted requests.
-    // isAnySearching() is true as long as anybody keeps it.
+    // isAnySearching() is true as long as anybody keeps what search() returns. Each request does so, and a login until
+    // it has continued the interrupted requests.
     static std::shared_ptr<void> search();
     static bool isAnySearching();
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
-    // Returns 0, or the code with which the service couldn't be reached. Then the other folders fail with this code at
-    // once, as the caller would have to wait for a time-out at each. If no caller waits, this is always 0 and each
-    // folder is tried: the service may be back soon, and the user would have to start each failed folder.
+    // Returns 0, or the code with which the service couldn't be reached. Then the other folders fail with it at once,
+    // or the caller would wait for a time-out at each. If no caller waits, this is always 0 and each folder is tried:
+    // the user would have to start each failed one.
     qint64 outOfReach() const { return m_outOfReach; }
     void hasFailed(qint64 code);  // notes a failure for outOfReach() and the destructor
 
     Scans left();  // the rows that are left; none if another thread works on this request
-    // replace() deletes the row of `done` and adds those of `found`. reach() notes that only the files up to this node
-    // have their transfers. Call them in the transaction that adds these transfers. If the disk has no room for the
-    // rows, the request goes on without them.
+    // Call these two in the transaction that adds the transfers. replace() deletes the row of `done` and adds those of
+    // `found`. reach() notes that only the files up to this node have their transfers. If the local disk has no room
+    // for the rows, the request goes on without them.
     void replace(const OpenScan& done, Scans& found);
     static void reach(const OpenScan& due, int node);
-    // Calls add(), which adds these transfers, and returns its code. If the user has paused everything since the
-    // request began, the transfers are paused, too.
+    // Calls add(), which adds these transfers, and returns its code. After a "pause all" the transfers are paused, too.
     int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
-    // Calls replace() when there are no transfers to add. Does nothing if the request isn't wanted any more.
+    // Calls replace() for a scan without transfers, unless the request isn't wanted any more.
     void goOn(const OpenScan& done, Scans& found);
 
 private:

@@ -42,7 +42,7 @@ QVector<int> rowsOf(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) {
         const int id = task->id;
         if (id <= 0) continue;
-        // After a rollback (disk full), another task's row may have this id.
+        // After a rollback (local disk full), another task's row may have this id.
         const QString owner = cache().lsidById(id);
         if (owner.isEmpty() || owner == task->getlsid()) ids.append(id);
     }

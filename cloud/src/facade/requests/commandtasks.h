@@ -33,13 +33,13 @@ void openSafeBox(const QString& account, int businessType, const QString& sessio
 // Starts tasks again that have failed because the safe box was closed. This includes those of the classic tree.
 void goOnInSafeBox(const QString& account);
 
-// Removes a request's tasks that have got no row: the disk is full, or the request's era has ended. Tells the host of
-// each, if it has asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
+// Removes a request's tasks that have got no row: the local disk is full, or the request's era has ended. Tells the
+// host of each, if it has asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
 int dropLost(const Tasks& asked, Era era);
 
 // Returns the tasks that no other start or pause is busy with. `guard` keeps others away from them. Waits up to five
-// seconds for a busy task. Once one has stayed busy, it no longer waits for others: with a long list, that could take
-// hours.
+// seconds for a busy task. Once a task has stayed busy, this no longer waits for others: with a long list, that could
+// take hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);
 
 // Takes the tasks' keys off all queues and pools, and unparks uploads.

@@ -20,8 +20,8 @@ namespace {
 using FilePtr = CloudFileBasePtr;
 using Files = QVector<FilePtr>;
 
-// New rows are collected and written together, because many rows take hardly longer than a few. But if the workers have
-// fewer than EnoughWork tasks left, the rows are written sooner.
+// New rows are written together, because many take hardly longer than a few. But they are written sooner if the workers
+// have fewer than EnoughWork tasks left.
 constexpr int MostInAWrite = 1000;
 constexpr int EnoughWork = 200;
 
@@ -43,13 +43,13 @@ public:
         if (!m_store.rows().flush()) return task::DiskFull;  // the folder's row comes before those of its files
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        // Files are also refused if the task of their folder couldn't be stored. Then the full disk is the reason.
+        // If the folder of a refused file couldn't be stored, the full local disk is the reason.
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
 
 private:
-    // If fewer files were found than there should be, lists all folders once more. Somebody may have moved a file
-    // meanwhile into a folder that was listed before.
+    // Lists all folders once more if files are missing. Somebody may have moved them meanwhile into a folder that was
+    // listed before.
     qint64 listAll() {
         m_folders.enqueue(m_root);
         if (const qint64 code = listQueued(); code != task::Ok) return code;
@@ -89,7 +89,7 @@ private:
 
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
-        // If a host scans by itself, there is no m_scan. Then the folder's status counts.
+        // If a host scans by itself, the folder's status counts.
         const int status = m_root->status;
         return m_store.book().isShut(Gate::StopDownloads) || task::isPaused(status) ||
                task::state(status) == task::State::Stopped;
@@ -121,9 +121,9 @@ private:
         }
     }
 
-    // Called when the folder is listed completely. Files of an earlier scan that weren't listed again are gone from the
-    // service. Those that haven't arrived are given up, because they would fail for ever, and their names are free
-    // again. Now the files in m_putOff can get their names.
+    // Called when the folder is listed completely. Files of an earlier scan that weren't listed again are gone from it.
+    // Their downloads are given up unless they have arrived, because they would fail for ever. Then the files in
+    // m_putOff can get their names.
     qint64 takePutOff(const QSharedPointer<CloudFolder>& folder) {
         Files gone;
         for (const FilePtr& task : qAsConst(m_known)) {
@@ -150,7 +150,7 @@ private:
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
         CloudContentReqBase request = firstPage(*folder);
         QDateTime newest;  // change time of the latest file when the listing began
-        // While a page is requested, take() works on the page before. This is its result.
+        // The result of take() for one page, which runs while the next page is requested. The destructor waits for it.
         std::future<qint64> taken;
         for (bool isFirst = true;; isFirst = false) {
             Files page;
@@ -167,8 +167,8 @@ private:
     }
 
     // The service lists the latest changes first. A file that changes during the listing moves to the front, perhaps
-    // from a page that wasn't read yet. So this reads from the front again, until it reaches changes from before the
-    // listing. A page without new files isn't enough to stop: other files may have changed later.
+    // from a page that wasn't read yet. So this reads from the front again, until a page has no new file and reaches
+    // back before the listing. The first alone isn't enough: known files may have changed after the missed one.
     qint64 lookAgain(const QSharedPointer<CloudFolder>& folder, const QDateTime& newest) {
         CloudContentReqBase request = firstPage(*folder);
         for (;;) {
@@ -187,8 +187,8 @@ private:
         return request;
     }
 
-    // Always runs on the scan's own thread, because the request may call a hook, for example when the login has ended.
-    // There the host may log out. A logout waits for scans on all threads but its own.
+    // Runs on the scan's own thread, because the request may call a hook, for example when the login has ended. There
+    // the host may log out. A logout waits for scans on all threads but its own.
     qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
@@ -202,8 +202,8 @@ private:
         return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
     }
 
-    // Returns the children that this scan hasn't found before. A file that is moved during the scan may be listed in
-    // two folders. And a folder that the service lists within itself would be scanned for ever.
+    // Returns the children that this scan hasn't found before. A file that is moved meanwhile may be listed in two
+    // folders, and a folder that the service lists within itself would be scanned for ever.
     Files unseen(const FilePtr& folder, const Files& children) {
         Files found;
         for (const FilePtr& child : children) {
@@ -226,8 +226,8 @@ private:
         return folder && folder->getsid() == child.getsid();
     }
 
-    // Makes tasks for files and folders that were listed. If one is refused, the others are still downloaded, and the
-    // scan returns the reason at its end. But if the download list is full, the scan ends at once.
+    // Makes tasks for files and folders that were listed. If one is refused, the scan goes on, and returns the reason
+    // at its end. But if the download list is full, it ends at once.
     qint64 take(const QSharedPointer<CloudFolder>& folder, const Files& children) {
         qint64 code = task::Ok;
         // A file that an earlier scan has found keeps its local name, even if it was renamed at the service.
@@ -250,8 +250,8 @@ private:
         return m_store.book().sumsBelow(m_root->getlsid()).waiting - m_added.size() > EnoughWork;
     }
 
-    // Stores the tasks in m_added in the background. False: some tasks before them couldn't be stored. Then these are
-    // removed, because their folder may be one that wasn't stored.
+    // Stores the tasks in m_added in the background. False: earlier tasks couldn't be stored. These may include their
+    // folder, so the tasks in m_added are removed instead.
     bool storeAdded() {
         const Files added = std::exchange(m_added, {});
         if (!awaitStored()) {
@@ -269,8 +269,8 @@ private:
     // Writes the rows of the tasks, then queues the tasks. False: some rows couldn't be written.
     static bool store(const ScanRules& rules, Files added) {
         TaskStore& tasks = rules.tasks;
-        // Leaves out tasks that a stop has removed meanwhile, because nobody would delete rows that are written now.
-        // Stopped folders stay in the book, and need their rows.
+        // Leaves out tasks that a stop has removed meanwhile: nobody would delete their rows. Stopped folders stay in
+        // the book, and need their rows.
         const auto isGone = [&tasks](const FilePtr& task) { return !tasks.at(task->getlsid()); };
         added.erase(std::remove_if(added.begin(), added.end(), isGone), added.end());
         if (added.isEmpty()) return true;
@@ -305,8 +305,8 @@ private:
             chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
-            // The file may not replace a local one. Its folder was created for this download, so somebody has saved
-            // such a file there since.
+            // The file may not replace a local file: the folder was created for this download, so somebody has saved
+            // that file since.
             const int code = download::admit(m_store, task, m_era, isNew);
             if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
@@ -322,7 +322,7 @@ private:
         return download::Admitted;
     }
 
-    // Two names at the service may become the same local name. Then the later file would replace the other one.
+    // Two names at the service may become the same local name, and the later file would replace the other.
     void chooseName(CloudFileBase& child) {
         const auto isTaken = [this](const QString& local) {
             return m_names.contains(local) || m_olderNames.contains(local);
@@ -360,11 +360,11 @@ private:
     Files m_added;                                          // new tasks without a row
     std::future<bool> m_stored;                             // whether the tasks before these have got their rows
     QSet<QString> m_listed;                                 // sids of everything found, and of m_root
-    // Change times of the first and the last file of the latest page. The latest changes come first.
+    // Change times of the first and the last file of the latest page.
     QDateTime m_begun, m_reached;
     QHash<QString, FilePtr> m_known;  // by sid: the tasks that the current folder had before
     QSet<QString> m_names;            // local names that are taken in the current folder
-    QSet<QString> m_olderNames;       // local names of files that weren't listed yet: they may be gone
+    QSet<QString> m_olderNames;       // the same of earlier tasks that weren't listed yet: they may be gone
     Files m_putOff;                   // files that want a name in m_olderNames; see takePutOff()
     qint64 m_refusal = task::Ok;      // why the first task was refused
 };

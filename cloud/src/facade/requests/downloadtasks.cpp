@@ -19,7 +19,7 @@
 
 namespace {
 
-// Returns the task that is downloading this file to this folder, or null. Two such tasks would write to the same
+// Returns the unfinished task that downloads this file to this folder, or null. Two such tasks would write to the same
 // partial file.
 CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QString& folder) {
     file.operType = OperDownload;

@@ -25,13 +25,13 @@ void sendTo(const QString& folder, CloudFileBase& file);
 // call, a download replaces only its own earlier copy, and only if nobody has changed that.
 void mayReplaceNow(const QString& folder, CloudFile& file);
 
-// Sets the local path of a download task and adds the task to its book. If another unfinished task downloads the same
-// file to the same place, that task goes on, and `node` is set to it. The caller writes the rows, for many tasks at
-// once, and then queues the tasks.
+// Sets the local path of a download task and adds the task to its book. If an unfinished task downloads the same file
+// to the same place already, `node` is set to that task instead. The caller writes the rows, for many tasks at once,
+// and then queues the tasks.
 Code admit(TaskStore& store, CloudFileBasePtr& node, Era era, bool& isNew);
 
-// If a task is downloading this file already, returns it, else null. That task then brings the file's current content,
-// and opens the file if `asked` says so.
+// Returns the unfinished task that downloads this file to the same place, or null. That task then brings the file's
+// current content, and opens the file if `asked` says so.
 CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 
 // Returns the unfinished task that downloads this folder to `dir`, or null.
@@ -46,22 +46,21 @@ bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase&
 // first byte: after a crash, nobody would know to which task a partial file belongs.
 QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr>& admitted);
 
-// The local names that the files and folders of one request get. They may come from many folders at the service, but no
-// two may get the same name.
+// The local names that the files and folders of one request get. No two may get the same name.
 struct Owners {
     QHash<QString, QString> contents{};  // local name -> the file or folder at the service
     NamesInFolders names{};              // names in folders on the local disk
     same::FolderNames folders{};
     std::optional<QHash<QString, CloudFileBasePtr>> toCome{};  // unfinished folder downloads of both drives, by path
 };
-// Returns the target folder for `asked`. A local folder can have several paths, for example by a link. If the same file
-// or folder is being downloaded there by another path, returns that path.
+// Returns the target folder for `asked`. That is `folder`, or another path of the same local folder (for example by a
+// link) if `asked` is being downloaded by that path already.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
 // Returns the local names of those files among `nodes` that are being downloaded to this folder already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// Both set a file's local name, with a number if the name is taken. A file that the user has chosen may replace the
-// local file of its name (chooseFileName()). A file that comes with its folder may not (chooseNameInFolder()).
+// Both set a file's local name, with a number if the name is taken. After chooseFileName(), the download may replace
+// the local file of its name, because the user has chosen just this file. After chooseNameInFolder() alone it may not.
 void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 
@@ -74,13 +73,11 @@ struct Copy {
     bool isCurrent = true;  // false: the service has a newer content
 };
 // Finds the copy in this folder by the downloads in `tasks`. If there is none, or only an older one, `asked` gets the
-// local name for a new download. That download may replace an old copy of the same file, if nobody has changed that
-// copy.
+// local name for a new download. That may replace an old copy of the same file that nobody has changed.
 Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
 // Asks the service how much a folder holds, and notes that in its record. Returns the size, or 0 if it isn't known.
-// Sets `isOutOfReach` to true if the service can't be reached. Then the caller should ask for no other folder, as that
-// would take as long.
+// isOutOfReach is set to true if the service can't be reached: to ask for another folder would take as long.
 qint64 askTotals(CloudFolder& folder, const QString& account, bool* isOutOfReach = nullptr);
 
 }  // namespace download

@@ -19,8 +19,9 @@ struct ScanRules {  // what differs between the drives
     TaskStore& tasks;
     PdsDisk& disk;  // lists the folders of downloads
     Links links;    // whether uploads follow links
-    // What happens if a folder below the scanned one can't be listed. True: only that folder fails, and the host is
-    // told. False: a download's scan ends with the error; an upload's scan goes on, and the host isn't told.
+    // What happens if a folder below the scanned one can't be listed. True: the host is told, and the scan goes on,
+    // unless the other folders of a download would fail as well. False: the host isn't told, and a download's scan
+    // ends.
     bool failsApart = false;
     // Gets the new tasks. It is called on several threads, and uploads may have no row yet.
     std::function<void(const TaskBook::Tasks&)> found = {};

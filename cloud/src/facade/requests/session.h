@@ -8,8 +8,8 @@
 //     const Sessions::Held session = sessions.hold();  // null: no account is logged in
 //
 // A login or a logout is a Change. Only one takes place at a time. It waits until no thread holds the session and no
-// task has a run, and then exchanges the tasks. A newer login makes older logins and logouts give up. A newer logout
-// does that only with older logins.
+// task has a run, and then exchanges the tasks. If that takes too long, a logout gives up, but a login exchanges them
+// all the same. A newer login makes older logins and logouts give up; a newer logout does that only with older logins.
 //
 //     const Sessions::Turn turn = sessions.turn(Sessions::Logout);  // at once: the order of these calls counts
 //     Sessions::Change change(sessions, turn, LongestLogout);
@@ -59,7 +59,8 @@ public:
 
     class Change {
     public:
-        // Waits until earlier changes have ended. The change gives up after `limit`, or when isUnwanted() returns true.
+        // Waits until earlier changes have ended. After `limit`, or when isUnwanted() returns true, awaitRest() gives
+        // up.
         Change(Sessions& sessions, const Turn& turn, std::chrono::milliseconds limit,
                std::function<bool()> isUnwanted = {});
         ~Change();  // transfers may go on
@@ -68,9 +69,10 @@ public:
 
         bool isWanted() const;  // false: it has to give up, for example because of a newer login
         Held stay() const;      // holds the present session; null if there is none
-        // Lets no new runs begin, and waits until no thread holds the session and no task has a run. False: the change
-        // has to give up. Meanwhile this calls calm() again and again, for example to empty the queues: threads may put
-        // keys back when they let go of their tasks. It also does so when the time is up.
+        // Revokes all runs, lets no new ones begin, and waits until they have ended and no thread holds the session.
+        // False: that took too long, or isWanted() is false. Meanwhile this calls calm() again and again, for example
+        // to empty the queues: threads may put keys back when they let go of their tasks. It also does so when the time
+        // is up.
         bool awaitRest(const std::function<void()>& calm = {});
         void end();  // ends the session; to be called before its tasks are removed
         Held begin(const QString& account, int userId);

@@ -28,7 +28,7 @@ enum Code {
 // service knows it by the group's id.
 QString targetOf(const QString& psid, int businessType, const QString& businessRootSid);
 
-// What a page's request tells of the target folder; each task of the request keeps it.
+// What a page's request tells besides the target folder; each task of the request keeps it.
 struct Origin {
     int h5CatalogType = 0;
     QString sessionId;
@@ -58,8 +58,8 @@ Code whyUnlisted(const QString& folder);  // why it couldn't be listed completel
 // folder again, but at most MostLooks times: files may come and go there all the time.
 bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
-// Calls look(), which lists the folder, again and again until the folder doesn't change meanwhile. look() returns false
-// if something that it has listed is gone.
+// Calls look(), which lists the folder, until the folder doesn't change meanwhile, but at most MostLooks times. look()
+// returns false if something that it has listed is gone.
 void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
 void fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code);
 // If the task's file or folder can't be uploaded, marks the task as failed and returns the reason. `codeForLongName` is

@@ -52,7 +52,7 @@ private:
 
     bool mustStop() const {
         if (m_scan) return m_scan->isRevoked();
-        // If a host scans by itself, there is no m_scan. Then the folder's status counts.
+        // If a host scans by itself, the folder's status counts.
         const int status = m_root->status;
         return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
                m_tasks.book().isShut(Gate::StopUploads);
@@ -127,8 +127,8 @@ private:
         for (const FilePtr& next : qAsConst(folders)) list(next);
     }
 
-    // Marks the task as failed if its file or folder can't be uploaded. Goes by the task, not by the listing: since
-    // then, a folder may have replaced a file, or a file a folder.
+    // Marks the task as failed if its file or folder can't be uploaded. Goes by the task, not by the listing: a folder
+    // may have replaced a file since, or a file a folder.
     bool isRefused(const FilePtr& task) {
         const bool isFolder = task->nodeType == NodeFolder;
         if (!isFolder && task::isOver(task->status)) return false;  // finished, or stopped by the user
@@ -145,8 +145,8 @@ private:
         if (m_rules.failsApart && task->nodeType == NodeFolder) m_failed->append(task);
     }
 
-    // Makes the tasks of many files at once, because each time it may have to wait for the task book. If the disk is
-    // slow, it makes them after 20 ms even if they are few.
+    // Makes the tasks of many files at once, because each time it may have to wait for the task book. If the local disk
+    // is slow, it makes them after 20 ms even if they are few.
     void addFiles(const FilePtr& folder, const QStringList& paths) {
         constexpr int MostAtOnce = 250, MostMs = 20;
         QStringList found;
@@ -212,9 +212,9 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
                       scan);
 }
 
-// If somebody has moved or renamed folders of this upload at the service, has them created again. If this fails, the
-// whole upload stops until the user starts it. So it tries again for up to 20 seconds, but not after a time-out,
-// because other folders wait for this thread.
+// If somebody has moved or renamed the upload's folder at the service, has it created again. After a failure the whole
+// upload may stop until the user starts it. So this tries again for up to 20 seconds, but not after a time-out, because
+// other folders wait for this thread.
 static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
     QElapsedTimer clock;
@@ -228,8 +228,7 @@ static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     }
 }
 
-// Returns whether any upload has an address from the service. While the service is away, uploads get none, and fail one
-// after the other.
+// Returns whether any upload has an address from the service. While the service is away, uploads get none.
 static bool isAnythingSent() {
     const auto hasAddress = [](const FilePtr& task) {
         const auto file = task.dynamicCast<CloudFile>();
@@ -239,9 +238,9 @@ static bool isAnythingSent() {
     return std::any_of(inWork.begin(), inWork.end(), hasAddress);
 }
 
-// Returns whether the scan ends because missMovedDirs() has failed. If other uploads are being sent, the service isn't
-// away, and the scan goes on. Then new files may go into a folder that was moved. But before an upload replaces a file
-// there, missMovedDirs() is called again.
+// Returns whether the scan ends because missMovedDirs() has failed. It goes on if other uploads are being sent, as the
+// service isn't away then. New files may go into a folder that was moved, but missMovedDirs() is called again before an
+// upload replaces a file there.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
     // Waits for up to three seconds, because nothing is sent between two batches of small files.

@@ -30,7 +30,8 @@ struct ScanRules {  // what differs between the drives
 // These return 0, ScanBrokenOff if the rest has to be scanned later, or why the whole folder has failed. If a single
 // file can't be transferred, only its own task fails.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
-// Scans only one folder below `root`, or with another origin than the root's. For hosts that scan by themselves.
+// The same. Besides, a host that scans by itself can name a single folder below `root`, or another origin than the
+// root's.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
                   const upload::Origin& origin, const TaskScanPtr& scan);
 qint64 scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

@@ -1,6 +1,6 @@
 #pragma once
-// Decides which local files and folders can't be uploaded, and how many are too many. The same rules hold for what the
-// user has chosen and for what a scan finds in a folder.
+// Decides which local files and folders can't be uploaded, and how many are too many. This is for what the user has
+// chosen and for what a scan finds in a folder.
 #include <QVector>
 #include <functional>
 

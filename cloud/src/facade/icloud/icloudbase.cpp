@@ -157,8 +157,7 @@ void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     }
 }
 
-// The threads use this object, so the destructor waits until they have ended. ICloud::destroy() gives up after a while,
-// and then doesn't delete the object.
+// The threads use this object, so the destructor waits for them as long as it takes.
 ICloudBase::~ICloudBase() {
     endWork(std::chrono::hours(24));
     pages::controlSleep(pages::AllowSleep, m_powerRequest, m_powerRequestMutex);

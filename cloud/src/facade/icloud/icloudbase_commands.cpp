@@ -32,7 +32,7 @@ Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
 }
 
 // Stops the unfinished tasks with one call, as the account might log out between several. Returns them, but without
-// those that have finished just before: these stay in the finished list.
+// those that have finished just before.
 Tasks stopUnfinished(const QVector<int>& ids, OperType direction) {
     const Tasks tasks = among(ids, direction, isUnfinished);
     book().stop(lsidsOf(tasks));

@@ -171,8 +171,7 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
 // starts it, it is listed again.
 static constexpr int NotListed = -1;
 
-// Makes the list entry for a folder that has vanished at the service, and so from the tree. Only the row of the open
-// scan still describes it.
+// Makes the list entry for a folder that has vanished at the service, and so from the tree.
 static CloudFileBasePtr makeGone(const OpenScan& due) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->pid = due.accountId;

@@ -1,5 +1,4 @@
-// Pages name files and folders by their sids. Each gets a node in the tree, in the account's virtual folder. This file
-// also opens files for the user: at once if they were downloaded before, otherwise after the download.
+// Makes nodes in the tree for files and folders that pages name by their sids, and opens files for the user.
 #include "../pages/messages.h"
 #include "../requests/downloadtasks.h"
 #include "base/files/cxfileinfo.h"

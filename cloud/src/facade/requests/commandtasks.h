@@ -37,9 +37,9 @@ void goOnInSafeBox(const QString& account);
 // host of each, if it has asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
 int dropLost(const Tasks& asked, Era era);
 
-// Keeps commands apart that call this for the same task. Returns the tasks that no other such command is busy with, and
-// keeps them for the caller until `guard` is destroyed. Waits up to five seconds for a busy task. Once a task has
-// stayed busy, this no longer waits for others: with a long list, that could take hours.
+// Keeps commands apart that call this for the same task. Returns the tasks that no other command has, and keeps them
+// until `guard` is destroyed. Waits up to five seconds for a busy task. Once a task has stayed busy, this no longer
+// waits for others: with a long list, that could take hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);
 
 // Takes the tasks' keys off all queues and pools, and unparks uploads.

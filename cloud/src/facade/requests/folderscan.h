@@ -1,6 +1,6 @@
 #pragma once
 // Scans folder tasks of the disk and the mounted drive, and makes a task for each file and folder in them. A file that
-// has a task already is transferred again if it has changed.
+// was downloaded before is downloaded again if it has changed at the service.
 //
 // The caller gets `scan` from TaskBook::beginScan(), and passes the result to TaskBook::endScan(). `scan` is null if a
 // host scans by itself.
@@ -30,7 +30,7 @@ struct ScanRules {  // what differs between the drives
 // These return 0, ScanBrokenOff if the rest has to be scanned later, or why the whole folder has failed. If a single
 // file can't be transferred, only its own task fails.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
-// The same. Besides, a host that scans by itself can name a single folder below `root`, or another origin than the
+// Does the same, but a host that scans by itself can name a single folder below `root`, or another origin than the
 // root's.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
                   const upload::Origin& origin, const TaskScanPtr& scan);

@@ -1,6 +1,5 @@
 #pragma once
-// Decides which local files and folders can't be uploaded, and how many are too many. This is for what the user has
-// chosen and for what a scan finds in a folder.
+// Decides which local files and folders can't be uploaded, and how many are too many.
 #include <QVector>
 #include <functional>
 
@@ -55,11 +54,11 @@ int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect d
 Code whyUnreadable(const QString& path);
 Code whyUnlisted(const QString& folder);  // why it couldn't be listed completely
 // Returns whether a file or folder has vanished since it was listed. It may have been renamed, so the caller lists its
-// folder again, but at most MostLooks times: files may come and go there all the time.
+// folder again.
 bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
-// Calls look(), which lists the folder, until the folder doesn't change meanwhile, but at most MostLooks times. look()
-// returns false if something that it has listed is gone.
+// Calls look(), which lists the folder, until the folder doesn't change meanwhile, but at most MostLooks times: files
+// may come and go all the time. look() returns false if something that it has listed is gone.
 void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
 void fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code);
 // If the task's file or folder can't be uploaded, marks the task as failed and returns the reason. `codeForLongName` is

@@ -1,5 +1,6 @@
 #pragma once
-// The classic façade as the host has it: one object, with the uploads that a command line asks for beside it.
+// The one object of the classic façade (facade/icloudbase.h). It also uploads files that the user has named on a
+// command line.
 #include <QMutex>
 #include <QStringList>
 
@@ -21,13 +22,14 @@ protected:
 private:
     int doCommandLineUpload();
 
-    static QStringList m_h5waitUploadFile;  // these are guarded by the lock below
+    // m_commandLineUploadLock guards these three.
+    static QStringList m_h5waitUploadFile;
     static int m_h5waitUploadFileType;
-    static QString m_waitingFor;  // the account; empty: whoever logs in next
+    static QString m_waitingFor;  // whose drive gets the files; empty: that of the next account that logs in
     static QMutex m_commandLineUploadLock;
 };
 
-// Ends the work first: after three seconds no worker waits for the service any more. Only what the host itself keeps longer
-// than half a minute, in a hook, stays behind with the object, so that he isn't held up for good.
+// Ends the façade's threads, which wait for the service no longer than three seconds, and deletes the object. If a
+// thread still runs after 30 seconds, for example because a hook of the host doesn't return, the object isn't deleted.
 template <>
 CLOUD_API void Singleton<ICloud>::destroy();

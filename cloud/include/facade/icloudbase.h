@@ -1,16 +1,17 @@
 #pragma once
-// The host's entry to the classic tree: it browses a whole drive folder by folder, and uploads and downloads
-// by the tree's own lists, beside the disk façade.
+// The classic façade. With it, the host lists the folders of the classic tree, and uploads and downloads files. These
+// transfers have lists of their own, apart from those of ICloudDisk.
 //
-// Node ids are those of the classic tree cache (cache/cloudcache.h), which also owns the entries of the lists
-// and says who may work on them. Ten upload and five download consumers take their ids from two producers; at most
-// eight and four of them are at work on large files. Members answer with codes (0 for success) and JSON, and may be
-// called from any thread, also from inside a hook.
+// Files, folders and transfers are named by their node ids in the tree (cache/cloudcache.h). Ten threads upload and
+// five download; at most eight and four of them work on large files. Most members return a code, 0 for success. Any
+// thread may call any member, also in a hook.
 //
-// docs/pages.md shows how to browse.
+// docs/pages.md shows how to list folders.
 //
-// Three kinds of user ids meet here: the pages' user is a mail account's id, the account is the id of its
-// node in the tree, and requests name accounts by their texts.
+// There are three ways to name a user:
+//  - Pages use the id of the mail account (account/mailaccount.h).
+//  - The tree uses the id of the account's node. openFile() and h5transferListEx() take this one as userId.
+//  - Records such as H5fileListParam have the account's name.
 #include <QAtomicInt>
 #include <QJsonArray>
 #include <QJsonObject>
@@ -62,20 +63,21 @@ public:
     QString defaultNewFolderName(int parentId);
     bool dirExists(const QString& name, int parentId);
     bool fileExists(const QString& name, int parentId);
-    // Both list the folder in the background. Without force one stays that was listed in the last ten minutes; -1: the
-    // current one.
+    // Both list the folder in the background. Without force, a folder that was listed in the last ten minutes isn't
+    // listed again. sync() takes -1 for the current folder.
     void sync(int dirId, bool force);
     void setCurrentDir(int dirId);
     int getCurrentDir() { return m_currentDir; }
-    int getDirStatus(int id);  // 11: being listed, 12: complete, 13: failed
+    int getDirStatus(int id);  // 11: being listed, 12: listed, 13: failed
     QList<int> absolutePath(int id);
 
-    // Whether the lists show all that was asked for. Requests may still look for it, also those that an earlier process
-    // has left; without room on the disk, or before this object is made, the rest waits for the next login.
+    // Tells whether requests still look for files to transfer. Until they have ended, the transfer lists are
+    // incomplete. WaitsForLogin: a search was interrupted, for example because the local disk was full. It goes on
+    // after the next login, or when this object is created.
     enum class Search { Over, WaitsForLogin, GoesOn };
     static Search searchOf(int accountId);
 
-    // ---- the person's requests; a host may replace these ----
+    // ---- requests of the user; a host may override these ----
     virtual int h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths,
                            QVector<QString>& failedFolders, int businessType, int catalogKind,
                            const QString& serverFilePath, const QString& businessRootSid, int unused,
@@ -89,7 +91,7 @@ public:
     int upload(int parentId, const QVector<QString>& paths, int businessType, int isOfficeFile);
     int upload(int parentId, const QVector<QString>& paths, QVector<QString>& failedFolders, int businessType,
                int isOfficeFile);
-    bool checkLimit(const QString& localPath, int& count, int limit);  // true: over it
+    bool checkLimit(const QString& localPath, int& count, int limit);  // true: there are more files than `limit`
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
@@ -98,7 +100,7 @@ public:
     int openFileById(int id, bool flag);
     qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
 
-    // ---- commands; type 1 uploads, 2 downloads, 3 what is finished ----
+    // ---- commands; type is 1 for uploads, 2 for downloads, 3 for finished transfers ----
     int start(int id);
     int pause(int id);
     int stop(int id);
@@ -168,7 +170,7 @@ public:
     static void closeCloudSyncDiskExe();
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
-    void NGBuryingPonte(int accountId, int point);  // hosts tell how they are used; nothing is counted here
+    void NGBuryingPonte(int accountId, int point);  // for hosts that report usage; does nothing
 
     static Producer m_uploadProducer;
     static Producer m_downProducer;
@@ -180,25 +182,26 @@ public:
     static QAtomicInt m_isHaveNewAccountLogin;
 
 protected:
-    // For derived classes, which call init() when they are complete: the workers call virtual members.
+    // For derived classes. Their constructors call init() at the end, because it starts threads that call virtual
+    // members.
     enum class Workers { BeginLater };
     explicit ICloudBase(Workers);
     void init();
     void loadListData();
-    void refreshCacheThread();  // until the object ends
+    void refreshCacheThread();  // saves changes every three seconds until the façade ends
     void handleSleepControl(int flags);
-    bool endWork(std::chrono::milliseconds limit);  // false: something still runs and uses this object
-    static QString h5CurrentDirId();                // m_h5currentDirId is read and written by these two
+    bool endWork(std::chrono::milliseconds limit);  // false: a thread still uses this object
+    static QString h5CurrentDirId();                // reads m_h5currentDirId under its lock
     static void setH5CurrentDirId(const QString& sid);
-    static void showPageOf(int userId);               // another one's folder isn't known yet
-    static void leavePageOf(const QString& account);  // the folder that it shows means nothing to others
-    static void awaitLists();  // whatever may be asked for early waits until the account's lists are here
+    static void showPageOf(int userId);               // for another user than before, clears the page's folder
+    static void leavePageOf(const QString& account);  // clears the page's folder if the page is this account's
+    static void awaitLists();                         // waits until init() has loaded the transfer lists
 
-    // ---- folders follow the service ----
-    void currentIDBuryingPointe(int dirId);  // a person goes to another folder
+    // ---- refreshing folders ----
+    void currentIDBuryingPointe(int dirId);  // the user opens another folder; does nothing
     void refreshAccountDir(QSharedPointer<CloudFolder> account);
     void refreshDir(QSharedPointer<CloudFolder> folder);
-    void fileAccountIdReplace(int& id);  // an account: its folder of all directories
+    void fileAccountIdReplace(int& id);  // replaces an account's id by that of its folder "all directories"
     int refreshStartNotify(int id);
     void refreshStopNotify(int id, int error);
 
@@ -269,18 +272,18 @@ protected:
     std::atomic<int> m_uploadTaskLimit{0};
     std::atomic<int> m_downloadTaskLimit{0};
     std::unique_ptr<KeepAwake> m_powerRequest;
-    std::mutex m_powerRequestMutex;  // guards the request
+    std::mutex m_powerRequestMutex;  // guards m_powerRequest
 
 private:
     // ---- threads and account ----
     static void hasLoaded();
-    static void inBackground(std::function<void()> job);  // the end of the object waits for it
-    static bool sleep(std::chrono::milliseconds time);    // false: the object ends
-    static bool awaitNextStart();                         // the same
+    static void inBackground(std::function<void()> job);  // endWork() waits for the job
+    static bool sleep(std::chrono::milliseconds time);    // false: the façade is ending
+    static bool awaitNextStart();                         // false: the façade is ending
     static void startConsumers(const QVector<Consumer*>& consumers);
     int refreshNow(int folderId);
-    void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // an account, too
-    void refreshAnew(const QSharedPointer<CloudFolder>& folder);    // likewise, also beside a refresh that is running
+    void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // `folder` may also be an account
+    void refreshAnew(const QSharedPointer<CloudFolder>& folder);    // even if it was just listed, or is being listed
     void listInBackground(const QSharedPointer<CloudFolder>& folder);
     void listAccountInBackground(const QSharedPointer<CloudFolder>& account);
 
@@ -297,10 +300,10 @@ private:
     int leaveOut(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
     int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
-    // With what was being looked into when the process ended or the account left, until the era ends.
+    // Continues the account's upload requests that were interrupted, for example by a logout. Stops when the era ends.
     void goOnWithUploads(int account, Era era);
     void sendAgainIfSaved(const FilePtr& node, Era era);
-    static void endSent();  // files that are at the service
+    static void endSent();  // ends the tasks of files whose bytes are at the service
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
 
@@ -310,29 +313,33 @@ private:
     int makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry);
     int leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request);
     int listAgain(const QSharedPointer<CloudFolder>& entry);
-    void goOnWithDownloads(int account, Era era);  // as for uploads
+    void goOnWithDownloads(int account, Era era);  // the same for downloads
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                      QVector<OpenScan>& below);
     int addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest = {});
-    bool openLocalExistFile(CloudFile& file, const QString& dir);  // false: it has to be downloaded
+    bool openLocalExistFile(CloudFile& file, const QString& dir);  // false: the file has to be downloaded
     void notifyOpenFile(int notifyFlag, QString path);
     void tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings);
 
     // ---- commands and pages ----
-    void deleteSetAside();  // uploads that have been stopped, but the service has kept
+    void deleteSetAside();  // has the service delete what it keeps of stopped uploads
     int commandAll(const std::function<QVector<int>(int account)>& list,
                    int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);
-    // Also for a node that has left the tree. isListedLater: by the service, a moment after the last byte.
+    // Tells pages that the node's folder has changed. The node may have left the tree. isListedLater: the service lists
+    // a new file only a moment after its last byte, so pages are told a little later.
     int pushChangedFolder(const FilePtr& node, int account, bool isListedLater = false);
-    // Empty, with a line in the log, when the user or the type is unknown.
+    // Returns an empty object, and logs that, if the user or the type is unknown.
     QJsonObject transferCounts(int userId, int type, bool withCompanions);
 
-    mutable QMutex m_textLock;  // guards the account's name
+    mutable QMutex m_textLock;  // guards m_account
     const std::unique_ptr<PageNews> m_news;
 
-    // Whoever has a share may still call this object: small files are seen through to the disk by others than the workers.
+    // Other threads than the workers may still call this object, for example when they have written a small file to the
+    // local disk. They hold a copy of m_use meanwhile, and endWork() waits until all copies are gone.
     std::shared_ptr<void> m_use;
-    QVector<Consumer*> m_workers;  // both kinds; these live on at a process's end, when the lists for all are gone
+    // The workers of both directions. endWork() waits for these, because the static lists may be destroyed before this
+    // object at the end of the process.
+    QVector<Consumer*> m_workers;
 };

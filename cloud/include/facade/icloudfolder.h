@@ -1,5 +1,5 @@
 #pragma once
-// The folders of the classic tree, for a dialog in which a person picks one: no files, no lists of transfers.
+// The folders of the classic tree, for a dialog in which the user chooses one. Files and transfer lists aren't shown.
 #include "base/api.h"
 #include "base/tree.h"
 #include "core/singleton.h"

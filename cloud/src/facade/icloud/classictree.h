@@ -1,5 +1,5 @@
 #pragma once
-// The rooms below that the classic façade stands on.
+// Short names for the classic tree and its manager, for the sources of the classic façade.
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "disk/cloudmanager.h"
@@ -9,7 +9,7 @@ namespace classic {
 inline CloudCache& tree() { return *CloudCache::instance(); }
 inline CloudManager& manager() { return *CloudManager::instance(); }
 
-// Whether somebody else is here than whom a node belongs to.
+// Returns whether the node's account is no longer the current one.
 inline bool hasOwnerLeft(int node) { return MailAccount::hasLeft(tree().name(tree().accountId(node))); }
 
 }  // namespace classic

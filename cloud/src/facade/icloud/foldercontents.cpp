@@ -7,7 +7,8 @@
 #include "base/log.h"
 #include "classictree.h"
 
-// What is gone at the last look stands in the list as failed.
+// Reads the folder again while it changes, but at most upload::MostLooks times. What is missing at the last reading is
+// listed as failed.
 bool FolderContents::read() {
     bool isRead = false;
     upload::lookUntilStill(m_path, [&](bool isLast) {
@@ -30,7 +31,7 @@ bool FolderContents::take(const DirectoryEntry& entry, bool evenIfGone) {
     const int failure = file ? int(file->error) : int(upload::whyUnreadable(path));
     const bool isFolder = entry.isFolder && failure != upload::NameInvalid;
     if (!file && !isFolder) file = classic::tree().makeUploadNode(m_place, path, QString::number(m_place), failure);
-    const bool hasNoPlace = !file && !isFolder;  // while that is being made anew
+    const bool hasNoPlace = !file && !isFolder;  // the target folder is being created again
     if (!evenIfGone && (hasNoPlace || (failure && upload::hasGone(path)))) {
         file.reset();
         return false;
@@ -47,7 +48,7 @@ bool FolderContents::take(const DirectoryEntry& entry, bool evenIfGone) {
     return true;
 }
 
-// Those before it may have taken a long time.
+// If the folder was renamed since read(), finds it by its inode.
 QString FolderContents::folder(int number) {
     DirectoryEntry& wanted = m_folders[size_t(number)];
     std::vector<DirectoryEntry> entries;

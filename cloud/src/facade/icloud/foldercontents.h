@@ -1,6 +1,6 @@
 #pragma once
-// What lies in a local folder that goes up by the classic tree. What is in it may get another name at any time, as a browser's
-// "film.part" does in the end: then it goes up by that. Included by the façade's sources only.
+// The files and folders in a local folder that the classic façade uploads. Another program may rename them meanwhile,
+// as a browser renames "film.part" when the download is complete. Then they are uploaded under the new name.
 #include <QHash>
 #include <QVector>
 #include <functional>
@@ -11,24 +11,24 @@
 
 class FolderContents {
 public:
-    // The place is the folder at the service, as the tree knows it. Somebody may have deleted it there: "awaitPlace" gives it its
-    // id again.
+    // `place` is the node of the target folder. It has no sid while the folder is created again, because somebody has
+    // deleted it at the service. awaitPlace() waits for that.
     FolderContents(const QString& path, int place, std::function<void()> awaitPlace)
         : m_path(path), m_place(place), m_awaitPlace(std::move(awaitPlace)) {}
 
-    bool read();                                                        // false: it can't be read to its end
-    const QVector<CloudFileBasePtr>& files() const { return m_files; }  // new entries, also for what can't go up
+    bool read();                                                        // false: the folder can't be read completely
+    const QVector<CloudFileBasePtr>& files() const { return m_files; }  // also those that can't be uploaded
     int folderNumber() const { return int(m_folders.size()); }
-    QString folder(int number);  // its path by now
+    QString folder(int number);  // returns its current path
     int firstFailure() const { return m_firstFailure; }
 
 private:
-    bool take(const DirectoryEntry& entry, bool evenIfGone);  // false: it has gone
+    bool take(const DirectoryEntry& entry, bool evenIfGone);  // false: the folder has to be read again
 
     const QString m_path;
     const int m_place;
     const std::function<void()> m_awaitPlace;
-    QHash<QString, CloudFileBasePtr> m_known;  // by name, from all looks
+    QHash<QString, CloudFileBasePtr> m_known;  // by name; kept when the folder is read again
     QVector<CloudFileBasePtr> m_files;
     std::vector<DirectoryEntry> m_folders;
     int m_firstFailure = 0;

@@ -23,11 +23,12 @@ void Singleton<ICloud>::destroy() {
         delete facade;
     else
         CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
-    QMutexLocker lock(&s_mutex);                                      // somebody may just be making one
-    if (ICloud* const next = s_instance.loadAcquire()) next->init();  // made meanwhile, it has no workers yet
+    // Another thread may have created the next ICloud meanwhile. That one got no threads while this one still had them.
+    QMutexLocker lock(&s_mutex);
+    if (ICloud* const next = s_instance.loadAcquire()) next->init();
 }
 
-// ---- uploads from a command line go to the folder that the page shows ----
+// ---- uploads from a command line ----
 
 int ICloud::setH5currentDirId(int userId, QString dirId, int type) {
     if (userId == -1 || pages::isOfAnother(userId, AccountManager::instance()->getCurrentUserID()))
@@ -62,7 +63,8 @@ int ICloud::commandLineUpload(const QStringList& files, int type) {
     return 0;
 }
 
-// Until the page shows a folder they wait.
+// Uploads the waiting files to the folder that the page shows, or to the top of the drive. If the page hasn't shown a
+// folder yet, they go on waiting.
 int ICloud::doCommandLineUpload() {
     constexpr int IntoTopFolder = 1, LastFolderType = 3, Drive = -1;
     QMutexLocker lock(&m_commandLineUploadLock);
@@ -75,7 +77,7 @@ int ICloud::doCommandLineUpload() {
     if (const int code = onH5MailAccIdToCloudAccId(account)) return code;
     if (shown.isEmpty()) return REFUSED(1) << " m_h5currentDirId is empty, userId = " << account;
     lock.relock();
-    const QStringList files = std::exchange(m_h5waitUploadFile, {});  // nobody else takes them now
+    const QStringList files = std::exchange(m_h5waitUploadFile, {});  // so that no other thread uploads them, too
     const bool goesToTop = m_h5waitUploadFileType == IntoTopFolder;
     const bool isStrangers = !m_waitingFor.isEmpty() && m_waitingFor != AccountManager::instance()->getCurrentAccount();
     lock.unlock();
@@ -92,7 +94,8 @@ int ICloud::doCommandLineUpload() {
     const CloudCache& tree = *CloudCache::instance();
     const auto top = goesToTop ? tree.getCloudFolderById(tree.find(account, Drive, false)) : nullptr;
     const QString target = top && !top->getsid().isEmpty() ? top->getsid() : shown;
-    // A part of them may be on its way although there was a failure: they aren't to go into the next folder as well.
+    // After a failure the files don't wait again. Some may be on their way already, and would then be uploaded to the
+    // next folder as well.
     const int code = h5UploadEx(target, account, files.toVector(), PersonalSpace, 0, {}, {}, 0, {});
     if (code != 0)
         CLOUD_LOG(level::critical) << " upload return failue, destSid = " << target << ", accId = " << account

@@ -1,4 +1,4 @@
-// The object with its threads, and the account whose transfers they carry.
+// The threads of the classic façade, and what happens at a login and a logout.
 #include "facade/icloudbase.h"
 
 #include <chrono>
@@ -34,17 +34,17 @@ constexpr milliseconds FlushInterval = std::chrono::seconds(3);
 constexpr milliseconds LongestLogout = std::chrono::seconds(50);
 constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 
-// The object whose threads run, if any: they serve all others.
+// The façade that has the worker threads, or null. If a host creates more façades, these threads work for them, too.
 std::atomic<const ICloudBase*> working{nullptr};
-std::atomic<bool> isEnding{false};   // its threads are to end
-std::atomic<bool> isLoading{false};  // the account's lists
+std::atomic<bool> isEnding{false};   // the worker threads have to end
+std::atomic<bool> isLoading{false};  // init() is loading the account's transfer lists
 
-WorkersEnd workersEnd;  // of those threads
+WorkersEnd workersEnd;  // limits how long the threads go on when the façade ends
 
 TreeEntries& entries() { return CloudCache::instance()->entries(); }
 
-// For logouts alone. The tree has many accounts side by side, so nobody holds a session: a request notes what it still has to
-// look into.
+// Keeps logins and logouts apart. Requests don't hold a session here: if a logout interrupts one, the account's next
+// login continues it (OpenRequest).
 Sessions& sessions() {
     static auto& only = *new Sessions([] { return Sessions::Books{&entries().book()}; });
     return only;
@@ -55,7 +55,8 @@ void setGates(bool areShut) {
     for (const Gate gate : {Gate::StopUploads, Gate::StopDownloads}) areShut ? book.shut(gate) : book.open(gate);
 }
 
-// Rings when one of the above has changed, or the process ends; then its transfers let go, too.
+// Rings when isEnding is set, when isLoading is cleared, and when the last copy of m_use is gone. At the end of the
+// process, the gates are shut, so that transfers end, and the bell rings, too.
 Bell& bell() {
     static auto* const only = [] {
         auto* const made = new Bell;
@@ -68,7 +69,7 @@ Bell& bell() {
     return *only;
 }
 
-// Whoever destroys the façade awaits them.
+// Runs the façade's background jobs. endWork() waits for them.
 ThreadPool& jobs() {
     static ThreadPool& only = ThreadPool::ofProcess(0, 12, 1000, "classicTree");
     return only;
@@ -93,7 +94,7 @@ QAtomicInt ICloudBase::m_h5currentUserId{-1};
 QAtomicInt ICloudBase::m_h5currenttype{-1};
 QAtomicInt ICloudBase::m_isHaveNewAccountLogin{0};
 
-static QBasicMutex pageFolderLock;  // guards the folder that the page shows
+static QBasicMutex pageFolderLock;  // guards m_h5currentDirId
 QString ICloudBase::h5CurrentDirId() {
     QMutexLocker lock(&pageFolderLock);
     return m_h5currentDirId;
@@ -137,13 +138,15 @@ void ICloudBase::init() {
     for (const QVector<Consumer*>& consumers : {m_uploadConsumers, m_downConsumers})
         inBackground([consumers] { startConsumers(consumers); });
     inBackground([this] {
-        task::codeOf([this] { return loadListData(), task::Ok; });  // whatever it throws: all requests wait for it
+        // codeOf() catches exceptions. Without hasLoaded(), all requests would wait for ever.
+        task::codeOf([this] { return loadListData(), task::Ok; });
         hasLoaded();
         refreshCacheThread();
     });
 }
 
-// Each keeps a file open. While there are few, the first has to do: the others would take those that its transfers need.
+// Each of these threads keeps a file open. While the process can open only a few more, all threads but the first wait:
+// its transfers need the rest.
 void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     constexpr milliseconds Pause{500};
     for (Consumer* consumer : consumers) {
@@ -154,13 +157,13 @@ void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     }
 }
 
-// What still runs uses the object, so there is nothing but to wait. ICloud::destroy() doesn't wait for ever.
+// The threads use this object, so the destructor waits for them as long as it takes.
 ICloudBase::~ICloudBase() {
     endWork(std::chrono::hours(24));
     pages::controlSleep(pages::AllowSleep, m_powerRequest, m_powerRequestMutex);
 }
 
-// What was under way waits for the next object.
+// Interrupted transfers go on when another façade has started its threads.
 bool ICloudBase::endWork(milliseconds limit) {
     if (working != this) return true;
     workersEnd.begin(limit);
@@ -173,7 +176,7 @@ bool ICloudBase::endWork(milliseconds limit) {
     bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
     haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;
-    // Nobody takes another share now.
+    // If all threads have ended, nobody makes another copy of m_use.
     if (haveEnded) {
         const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
         haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());
@@ -208,15 +211,16 @@ void ICloudBase::refreshCacheThread() {
         }
         CloudCache::instance()->refreshModifyCache();
         OpenRequest::writeDue();
-        // What transfers had found no room for. A host that uses only this façade calls it nowhere else.
+        // Starts the queued writes of the task database. Hosts of ICloudDisk do that themselves; a host that uses only
+        // this façade doesn't.
         if (CloudDiskDb::isInstanceExist()) CloudDiskDb::instance()->excTask();
         return task::Ok;
     };
-    do task::codeOf(writeDue);  // what it throws doesn't keep the next round from coming
+    do task::codeOf(writeDue);  // catches exceptions, so that the next round follows
     while (sleep(FlushInterval));
 }
 
-// ---- the account comes ----
+// ---- login ----
 
 QString ICloudBase::getCurrentAccount() {
     QMutexLocker lock(&m_textLock);
@@ -247,7 +251,7 @@ void ICloudBase::awaitLists() {
 
 void ICloudBase::refreshAccount(QString account) {
     const Sessions::Turn turn = sessions().turn(Sessions::Login);
-    sessions().hold();  // comes back when a logout before it has ended, or given up
+    sessions().hold();  // waits until a logout before this login has ended or given up
     const QString former = getCurrentAccount();
     if (former != account) leavePageOf(former);
     if (sessions().hasLoggedOutSince(turn)) return;
@@ -261,14 +265,16 @@ void ICloudBase::refreshAccount(QString account) {
     if (!account.isEmpty()) localTransferTask(tree.find(tree.rootId(), account, false));
 }
 
-// What is here already stays as it is. What was being given up when the process ended is given up now.
+// Loads the account's transfers, unless they are loaded already. Tasks that were being stopped when the process ended
+// are stopped now.
 void ICloudBase::localTransferTask(int accountId) {
     if (accountId == NoNode) return;
     const Era up = entries().book().era(Direction::Up), down = entries().book().era(Direction::Down);
     entries().load(accountId);
     entries().book().hasLoggedIn(accountId);
     const std::shared_ptr<void> search = OpenRequest::search();
-    hasLoaded();  // from here on the host is told, and may ask
+    // Before the first hook below: in a hook, the host may call a function that waits for this.
+    hasLoaded();
     QVector<int> stopped;
     const auto tasks = entries().book().all();
     for (const FilePtr& task : tasks)
@@ -279,17 +285,19 @@ void ICloudBase::localTransferTask(int accountId) {
     inBackground([this, accountId, down, search] { goOnWithDownloads(accountId, down); });
 }
 
-// ---- and goes ----
+// ---- logout ----
 
 void ICloudBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
 
-// What is in work is held until somebody starts it, also if the account stays after all; all else goes on after the next login.
+// Pauses the transfers that threads are working on. They stay paused until the user starts them, even if the logout
+// fails. Waiting transfers go on after the next login.
 static bool logOut() {
     const Sessions::Turn turn = sessions().turn(Sessions::Logout);
     ICloudBase::m_isHaveNewAccountLogin = 0;
     Sessions::Change change(sessions(), turn, LongestLogout, [] { return ICloudBase::m_isHaveNewAccountLogin != 0; });
     TaskBook& book = entries().book();
-    TaskBook::Tasks inWork = book.inWork(Direction::Up) + book.inWork(Direction::Down);  // soon their runs are revoked
+    // Noted now, because awaitRest() revokes the runs of these tasks.
+    TaskBook::Tasks inWork = book.inWork(Direction::Up) + book.inWork(Direction::Down);
     const auto calm = [&] {
         for (const Direction direction : BothWays) TreeEntries::queueOf(direction)->removeAll();
         book.pause(lsidsOf(std::exchange(inWork, {})));

@@ -1,4 +1,4 @@
-// Start, pause and stop. Each task gets what it understands, whatever else stands beside it in the list.
+// Start, pause and stop. Each command skips the tasks that it doesn't suit.
 #include "../pages/messages.h"
 #include "../pages/transferlists.h"
 #include "base/host/hooks.h"
@@ -31,7 +31,8 @@ Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
     });
 }
 
-// All together, as the account may leave before the last one. Those that were faster have ended, and stay in their list.
+// Stops the unfinished tasks with one call, as the account might log out between several. Returns them, but without
+// those that have finished just before.
 Tasks stopUnfinished(const QVector<int>& ids, OperType direction) {
     const Tasks tasks = among(ids, direction, isUnfinished);
     book().stop(lsidsOf(tasks));
@@ -44,7 +45,7 @@ int refuse(const char* command, const QVector<int>& ids) {
 
 }  // namespace
 
-// ---- what a person has chosen ----
+// ---- tasks that the user has chosen ----
 
 int ICloudBase::start(int id) { return start(QVector<int>{id}); }
 int ICloudBase::pause(int id) { return pause(QVector<int>{id}); }
@@ -82,9 +83,10 @@ int ICloudBase::stop(const QVector<int>& ids) {
     return 0;
 }
 
-// ---- by list: whatever isn't of its direction, or in a state for the command, stays as it is ----
+// ---- the tasks of one direction ----
 
-// Also to those that are so already: a click before it may still be on its way through a long list.
+// Gives a command also to tasks that have the wanted state already: an earlier command on a long list may still be
+// under way and would change them.
 static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction) {
     const Tasks tasks = among(ids, direction, [](State state) { return !task::isOver(state); });
     (book().*command)(lsidsOf(tasks));
@@ -108,7 +110,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
     m_downProducer.remove(ids);
     const Tasks all = stopUnfinished(ids, OperDownload);
     inParts(all, [](const Tasks& tasks) {
-        for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
+        for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has the task repeats this
         forgetSlicesLater(tasks);
         tree().delDownloadList(idsOf(tasks));
     });
@@ -116,7 +118,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
     return 0;
 }
 
-// What the service knows of already goes there in the background.
+// The service is asked in the background to delete what it has received of these uploads.
 int ICloudBase::stopUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
     const Tasks all = stopUnfinished(ids, OperUpload);
@@ -138,12 +140,13 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
 
 int ICloudBase::stopFinish(const QVector<int>& ids) {
     tree().delFinishList(ids);
-    tree().refreshModifyCache();  // a kill must not bring them back
+    tree().refreshModifyCache();  // written now, or a crash would bring them back
     ResetListUI(41, 7);
     return 0;
 }
 
-// A stop stays one, whatever the service says: what it doesn't give up now is asked for again later.
+// How many jobs of deleteUploadTask() are at work. If the service can't delete an upload now, deleteSetAside() asks it
+// again later.
 static std::atomic<int> deletions{0};
 
 int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
@@ -152,9 +155,9 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
     inBackground([ids] {
         for (const int id : ids) {
             const QString key = TreeEntries::key(id);
-            book().awaitRun(key, std::chrono::seconds(30));  // it may just be told its number there
-            if (!sleep({})) break;                           // whoever comes next gives up the others
-            if (!book().at(key)) continue;                   // its account has left, and does so when it is back
+            book().awaitRun(key, std::chrono::seconds(30));  // the service may just be giving it an id
+            if (!sleep({})) break;                           // the next façade deletes the others
+            if (!book().at(key)) continue;                   // the account has left; its next login does this
             const qint64 code = manager().deleteUploadTask(id, false);
             if (code == task::Ok || task::isLasting(code)) tree().delUploadList(id);
         }
@@ -177,14 +180,14 @@ int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
     return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
 }
 
-// With what a scan is still to find.
+// Returns the ids of the account's list. The command also applies to files that scans find later.
 template <Direction direction, bool isHeld>
 static QVector<int> listOf(int account) {
     OpenRequest::holdAll(account, direction, isHeld);
     return direction == Direction::Up ? tree().uploadList(account) : tree().downloadList(account);
 }
 
-// With what a scan has just found. It adds nothing more.
+// Returns the ids of all unfinished transfers of the account. Scans that are under way add nothing more.
 template <Direction direction>
 static QVector<int> everythingOf(int account) {
     QVector<int> ids;
@@ -225,8 +228,8 @@ int ICloudBase::stopAll(int type, const QVector<int>&) {
 
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
     enum { Pause = 1, Start, Stop, PauseAll, StartAll, StopAll };
-    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // he means his own
-    const bool isOfFinished = type == pages::FinishedList;  // nothing else is touched from there
+    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // not this user's list
+    const bool isOfFinished = type == pages::FinishedList;  // commands there change only finished transfers
     if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
     if (isOfFinished && ope == Stop) {
         const int code = stopFinish(ids);
@@ -252,7 +255,7 @@ int ICloudBase::h5OperateTransferEx(int userId, int type, int ope, const QVector
     return 0;
 }
 
-// An office program saves a document again and again: only the last one is to go up.
+// Stops an older upload of the same document. Office programs save often, and only the last version is to be uploaded.
 bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     int account = m_h5currentUserId;
     if (onH5MailAccIdToCloudAccId(account) != 0) return false;
@@ -260,7 +263,7 @@ bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& nam
          among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
         if (task->nodeType != NodeFile || !same::isNamed(*task, psid, name)) continue;
         stopUpload({task->id});
-        NetClient::pause(2000);  // the service may have to let go of it
+        NetClient::pause(2000);  // the service may need this time to delete the upload
         break;
     }
     return true;

@@ -1,4 +1,4 @@
-// The way down: from what a person has chosen, through the listings of its folders, to the workers.
+// Downloads, from the user's choice through the scan of its folders to the worker threads.
 #include <QFileInfo>
 #include <climits>
 
@@ -58,20 +58,19 @@ int ICloudBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int 
     return firstFailure ? firstFailure : code;
 }
 
-// Nowhere, when no folder has been chosen.
 static QString placeIn(const QString& dir, const QString& name) {
     return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
 }
 
-// A folder can't come where a file stands, nor a file where a folder does; and nothing goes into somebody else's folder,
-// or through his link.
+// Returns whether a download can't get this local name. A file there blocks a folder, and a folder blocks a file. A
+// folder is also blocked by what another user of the computer has put there.
 static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
     const QFileInfo there(dir + '/' + local);
     return isFolder ? (there.exists() && !there.isDir()) || isSomebodyElses(there.filePath()) : there.isDir();
 }
 
-// What is chosen together may come from many folders: of two that have one name, the later gets a number. A folder that
-// was there before is filled up.
+// If two of the chosen files and folders have the same name, the later one gets a number. But a folder is downloaded
+// into an existing local folder of its name.
 static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, download::Owners& owners) {
     if (const auto file = node.dynamicCast<CloudFile>()) {
         CloudFile copy(*file);
@@ -87,7 +86,8 @@ static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, d
     return {node->id, dir, name, dir};
 }
 
-// The folder, for each of them by the path under which it is on its way there already.
+// Returns the target folder for each id. That is `dir`, or another path of the same local folder (for example by a
+// link) if the file or folder is being downloaded by that path already.
 static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
     QVector<QString> asked, onTheirWay;
     bool isAnyFolder = false;
@@ -104,7 +104,7 @@ static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir
                                     [](const QString& path) { return path.left(path.lastIndexOf('/')); });
 }
 
-// Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
+// Leaves out what can't be downloaded, and returns the first failure.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
     chooseForDownloads(dir);
@@ -167,11 +167,11 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
     return walk(scans.value(0), request);
 }
 
-// A folder that couldn't be looked into stands in the list as failed until somebody clears it, or starts it: then it is
-// listed once more.
-static constexpr int NotListed = -1;  // in place of its number of children
+// The totalRecord of a folder that couldn't be listed completely. It stays in the download list as failed. If the user
+// starts it, it is listed again.
+static constexpr int NotListed = -1;
 
-// The tree has lost it, as the service has: only its note tells of it.
+// Makes the list entry for a folder that has vanished at the service, and so from the tree.
 static CloudFileBasePtr makeGone(const OpenScan& due) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->pid = due.accountId;
@@ -213,7 +213,7 @@ int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& reque
     return code != 0 ? code : int(download::Refused);
 }
 
-// Why the folder can't come to that place, whatever the service says.
+// Returns why the folder can't be downloaded to this path, or 0. Doesn't ask the service.
 static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
     const auto isIt = [&folder](int id) {
@@ -221,11 +221,11 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
         return above && !above->getsid().isEmpty() && same::isNode(*above, folder);
     };
     const QList<int> above = tree().parentList(folder.id);
-    return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // it contains itself
+    return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // the folder lies in itself
 }
 
-// One listing a folder. Its files are on their way before its folders are looked at. Only a folder with nothing in it is a
-// task itself: others come into being with their files.
+// Lists the folder, adds downloads for its files, and does the same with each folder in it. Local folders are created
+// with their files. So a folder gets a task only if it is empty or couldn't be listed completely.
 int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
@@ -242,14 +242,15 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);
 
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
-    // Whoever asks again gets the same names.
+    // By id: an interrupted scan goes on after the id `due.reached`. Besides, each file gets the same local name if the
+    // folder is requested again.
     std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
     QVector<FilePtr> entries;
     OpenRequest::Scans folders;
     QSet<QString> names;
     const int room = limits::MostTransfers + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
-        // Two names at the service may be one on this disk, where the later file would replace the other.
+        // Two names at the service may become the same local name, and the later file would replace the other.
         const auto isTaken = [&](const QString& local) {
             return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
         };
@@ -259,7 +260,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         if (child->nodeType == NodeFolder) {
             folders << OpenScan{child->id, path, name, rootDir};
         } else if (child->id <= due.reached) {
-            continue;  // before the process was killed
+            continue;  // an interrupted scan has added its download
         } else if (entries.size() >= room || makeDownload(child, path, rootDir, 0, entry) != 0) {
             OpenRequest::Scans rest{due};
             if (!entries.isEmpty()) rest.first().reached = entries.last()->realDownloadId;
@@ -298,10 +299,12 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
         download::mayReplaceNow(dir, *file);
     const int result = addDownloads({entry}, {});
     h5PushTransferCount();
-    return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;  // it is on its way already
+    // If the file is on its way there already, nothing was added, and the result is Refused.
+    return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;
 }
 
-// No entry and no failure: it was there already and is opened.
+// Makes the record of a download, but doesn't add it to a list yet. If the user only wants to open the file and an
+// earlier download has it, opens that copy: then `entry` stays null and the result is 0.
 int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode,
                              FilePtr& entry) {
     if (!node || dir.isEmpty())
@@ -333,13 +336,14 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
     return download::Admitted;
 }
 
-// In parts, so that others can use the tables meanwhile.
+// Adds long lists in parts, so that other threads can use the tables in between.
 int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                              QVector<OpenScan>& below) {
     if (entries.isEmpty()) request.goOn(done, below);
     int code = 0, tried = 0;
     inParts(entries, [&](const QVector<FilePtr>& part) {
-        if (code == task::DiskFull) return;  // the note would leave out what has found no room
+        // The next part would note all files before it as done, also those that had no room.
+        if (code == task::DiskFull) return;
         tried += part.size();
         const auto noteRest = [&] {
             tried < entries.size() ? request.reach(done, part.last()->realDownloadId) : request.replace(done, below);
@@ -352,14 +356,13 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& reque
     return code;
 }
 
-// Where something is on its way to the same place, that goes on, and nothing is added.
+// If a file is on its way to the same place already, that download goes on and no other is added.
 int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest) {
     if (entries.isEmpty()) return 0;
     int code = tree().addDownloadList(entries, era, writeRest);
     QVector<int> fresh;
     for (const FilePtr& entry : entries) {
-        const bool isOver =
-            era.number && !(book().era(Direction::Down) == era);  // somebody has stopped everything since
+        const bool isOver = era.number && !(book().era(Direction::Down) == era);  // after a "stop all" or a logout
         if (entry->id == NoNode)
             code = isOver ? int(download::Refused) : int(task::DiskFull);
         else if (tree().at(entry->id) == entry)
@@ -379,8 +382,9 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
     for (int i = 0; i < runs.size(); i++) {
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
-            file->openMode = 0;  // by the time it has come down, nobody waits for it any more
-        if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))  // one of the safe box has left the tree
+            file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
+        // Asks by accountId, because a finished file of the safe box is no longer in the tree.
+        if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
     if (endings.contains(Ending::Failed)) return RefreshListUI(41, 7);
@@ -388,12 +392,13 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
     h5PushTransferCount();
 }
 
-// The manager ends the task, or has it ended with others; here the host is told.
+// fetch() also ends the task, perhaps later together with others. Then it calls `tell`, which informs the host.
 int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
     const task::State state = task::state(node->status);
-    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
+    // The id may have been queued twice, or the state may have changed since.
+    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doDownloadFolder(folder);
     const auto tell = [this, use = m_use](const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64) {
         tellDownloads(runs, endings);
@@ -402,7 +407,7 @@ int ICloudBase::doDownload(int id) {
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
-    // Before the run: whoever stops everything means one of them. Nobody hears how it ends.
+    // The request begins before the run, so that a "stop all" ends at least one of them.
     OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
@@ -410,12 +415,14 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
     request.goOn({}, scans);
-    if (scans.first().id == NoNode || run->isRevoked()) {  // no room for the note, or somebody has stopped or paused it
+    if (scans.first().id == NoNode || run->isRevoked()) {  // the local disk is full, or the run was revoked
         tree().entries().end(run, task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;
     }
-    tree().delDownloadList(entry->id);  // after a kill in between both look into it, and what they find is one
+    // If the process is killed before this, the folder is scanned twice after the next login, but each file has one
+    // download.
+    tree().delDownloadList(entry->id);
     run.reset();
     const int code = walk(scans.first(), request);
     pages::resetLists();
@@ -430,7 +437,7 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
     const qint64 code = !hasRoot     ? qint64(task::Failed)
-                        : isUnlisted ? qint64(task::UnknownToClassic)  // nobody knows what was in it
+                        : isUnlisted ? qint64(task::UnknownToClassic)  // the tree has lost it: it can't be listed again
                                      : makeFolder(tree().entries(), *folder);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()

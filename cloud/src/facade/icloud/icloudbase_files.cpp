@@ -1,5 +1,4 @@
-// What pages name by its id at the service stands in the tree as nodes of the account's virtual folder. And files that
-// are to be opened: one that has been downloaded before at once, else after its download.
+// Makes nodes in the tree for files and folders that pages name by their sids, and opens files for the user.
 #include "../pages/messages.h"
 #include "../requests/downloadtasks.h"
 #include "base/files/cxfileinfo.h"
@@ -22,7 +21,8 @@ static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVaria
 
 static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadRequest& request) {
     set(node, CloudDb::name, request.name);
-    if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);  // it was moved
+    // The file may have been moved.
+    if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);
     if (node->nodeType != NodeFile) return;
     set(node, CloudDb::MD5, request.MD5);
     set(node, CloudDb::size, request.size);
@@ -35,7 +35,7 @@ int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPoint
     const FilePtr node = download::recordOf(request);
     if (!node) return 0;
     node->type = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
-    if (request.businessRootSid.isEmpty()) {  // the page may have told before whose it is
+    if (request.businessRootSid.isEmpty()) {  // an earlier request may have named the family or group
         const FilePtr told = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false);
         if (told && told->businessType == node->businessType) node->setbusinessRootSid(told->getbusinessRootSid());
     }
@@ -72,7 +72,7 @@ int ICloudBase::addVirtualFolder(int accountId, const QString& psid, int busines
     return NoNode;
 }
 
-// ---- opening ----
+// ---- opening files ----
 
 int ICloudBase::openFile(int userId, CloudH5DownloadRequest& request) {
     awaitLists();
@@ -98,7 +98,8 @@ int ICloudBase::openFileById(int id, bool flag) {
     return code;
 }
 
-// However long the lists are: what the file has come as, and what has got these names since.
+// Returns all finished transfers at the local paths to which this file was downloaded. Unlike its caller, this also
+// finds old ones in long lists.
 static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))

@@ -1,4 +1,4 @@
-// The classic transfer lists as pages show them. Accounts are named by their nodes in the tree.
+// The classic transfer lists as pages show them. An account is named by the id of its node in the tree.
 #include <QJsonObject>
 
 #include "../pages/messages.h"
@@ -22,7 +22,8 @@ constexpr int SyncList = 4;
 
 QString speedTextOf(qint64 speed) { return pages::speedText(speed, QStringLiteral("0Byte/s")); }
 
-// Also those that no worker has in hand, since they wait for the disk.
+// Returns all files that have a run. Some have no worker any more, for example because they are still being written to
+// the local disk.
 QVector<QSharedPointer<CloudFile>> inWork(Direction direction) {
     return gathered<QVector<QSharedPointer<CloudFile>>>(
         tree().entries().book().inWork(direction),
@@ -94,7 +95,7 @@ QJsonObject fileRow(const CloudFile& file, int list, qint64& speedSum) {
 
 }  // namespace
 
-// ---- who stands in a list ----
+// ---- the ids in a list ----
 
 QVector<int> ICloudBase::uploadList(int accountId) {
     QVector<int> ids = tree().uploadList(accountId);
@@ -125,7 +126,7 @@ int ICloudBase::h5transferListEx(int userId, int type, int startIndex, int count
     if (mailId == -1 || type < UploadList || type > FinishedList)
         return REFUSED(-1) << " input parameter error. userId = " << userId << ", mailId = " << mailId
                            << ", type = " << type;
-    if (startIndex == 0) startIndex = 1;  // pages do ask for it
+    if (startIndex == 0) startIndex = 1;  // pages also ask for row 0
     QVector<int> ids = type == UploadList     ? uploadList(userId)
                        : type == DownloadList ? downloadList(userId)
                                               : finishedList(userId);
@@ -151,7 +152,7 @@ int ICloudBase::groupH5transferListResponse(int startIndex, int count, int type,
     if (startIndex < 1 || count < 0 || type < UploadList || type > FinishedList)
         return REFUSED(-1) << ", parameter is error. index = " << startIndex << ", count = " << count
                            << ", type = " << type;
-    tree().at(ids.mid(startIndex - 1, count));  // in one go, where they aren't in memory yet
+    tree().at(ids.mid(startIndex - 1, count));  // reads all missing records at once
     const int unknown = makeRows(ids, startIndex, count, [&](int id) {
         const auto task = tree().at(id);
         if (!task) return Row::Unknown;
@@ -231,7 +232,7 @@ int ICloudBase::groupH5syncListResponse(int startIndex, int count, int type, QVe
     return 0;
 }
 
-// ---- speed, and sleep while there is any ----
+// ---- speed, and whether the computer may sleep ----
 
 int ICloudBase::calcuSpeed(QSharedPointer<CloudFile> file, QString& text, qint64& speed) {
     text = speedTextOf(file ? file->speed.loadAcquire() : 0);

@@ -1,4 +1,4 @@
-// What the classic façade tells the host's pages of its transfers. Their user is a mail account's id.
+// What the classic façade tells the host's pages: counts, errors and changed folders.
 #include "../pages/messages.h"
 #include "../pages/pagenews.h"
 #include "base/host/hooks.h"
@@ -13,9 +13,9 @@ using namespace classic;
 
 int ICloudBase::h5PushMessage(int messageType) { return pages::sendMessage(m_h5currentUserId, messageType); }
 
-// Merged with others that come at the same time; the last one always goes.
+// PageNews merges messages that follow each other quickly.
 int ICloudBase::h5PushTransferCount() {
-    if (m_h5currentUserId == -1) return h5PushMessage(pages::CountsChanged);  // which logs why it isn't sent
+    if (m_h5currentUserId == -1) return h5PushMessage(pages::CountsChanged);  // sends nothing, but logs why
     m_news->countsChanged();
     return 0;
 }
@@ -29,12 +29,13 @@ int ICloudBase::pushTransferListError(int code, int uploadingCount, int newAddCo
 static QString changedFolder(const QSharedPointer<CloudFileBase>& node) {
     if (node.dynamicCast<CloudFolder>()) return node->getpsid();
     auto target = tree().getCloudFolderById(node->realDownloadId);
-    if (target && target->type == FamilyFilesNode) target = tree().getCloudFolderById(target->pid);  // as pages know it
+    // Pages don't know a family's folder for files, only the family's folder above it.
+    if (target && target->type == FamilyFilesNode) target = tree().getCloudFolderById(target->pid);
     return target ? target->getsid() : QString();
 }
 
 int ICloudBase::pushH5LoadCurrentPage(int id) {
-    if (id == Tree::NoNode) return 0;  // what is pending goes by itself
+    if (id == Tree::NoNode) return 0;  // PageNews sends waiting news by itself
     return pushChangedFolder(tree().at(id), tree().accountId(id));
 }
 
@@ -88,7 +89,7 @@ int ICloudBase::onH5GetTransferCountEx(int userId, int type, QJsonValue&, int nu
 int ICloudBase::newSyncdiskListCount() { return manager().getTransListCount(); }
 int ICloudBase::BackupdiskListCount() { return manager().getBackupTransListCount(); }
 
-// ---- whether the service lets an account work ----
+// ---- accounts that the service has forbidden or frozen ----
 
 void ICloudBase::checkError(int accountId, int errorCode) {
     const auto account = tree().getAccountFolder(accountId);

@@ -1,4 +1,4 @@
-// What pages and the host's tree view ask of the classic façade: listings, folders, and who their user is.
+// Answers pages and the tree view of the host: listings, folders, and the user whose pages are shown.
 #include <QFileInfo>
 
 #include "../pages/messages.h"
@@ -73,7 +73,7 @@ void ICloudBase::responseFail(int error, int dirType, int number, QString text) 
     pages::answerListing(text, number, dirType, {}, error);
 }
 
-// The folders at the service in which a downloaded file lies, and the file itself.
+// Returns a downloaded file's path at the service: ids and names of the folders above it, and of the file itself.
 int ICloudBase::h5GetServerFolders(int fileId, int kind, QJsonValue& result) {
     constexpr int ClassicNode = 1, NoLocalFile = 508;
     if (kind != ClassicNode) return 0;
@@ -117,7 +117,7 @@ void ICloudBase::setCurrentDir(int dirId) {
     ResetCloudListUI();
 }
 
-// Until a folder has been listed, its account tells how far that is.
+// Returns the account's status for a folder that was never listed, because the account is listed first.
 int ICloudBase::getDirStatus(int id) {
     const auto node = tree().at(id);
     if (!node) return 0;
@@ -134,7 +134,7 @@ QList<int> ICloudBase::absolutePath(int id) {
     return path;
 }
 
-// ---- whose pages are on screen ----
+// ---- the user whose pages are shown ----
 
 void ICloudBase::h5SetCurrentUserId(int userId) {
     showPageOf(userId);
@@ -142,9 +142,10 @@ void ICloudBase::h5SetCurrentUserId(int userId) {
 }
 
 int ICloudBase::onH5MailAccIdToCloudAccId(int& id) {
-    awaitLists();  // before, no account is known
+    awaitLists();  // the tree may not know the account before
     if (manager().onH5MailAccIdToCloudAccId(id) == 0) return 0;
-    QVector<int> made;  // the login may have found no room for the account's lists
+    // If the local disk was full at the login, the tree may lack this account. It is added now.
+    QVector<int> made;
     return tree().refreshAccount(made) == 0 ? manager().onH5MailAccIdToCloudAccId(id) : -1;
 }
 

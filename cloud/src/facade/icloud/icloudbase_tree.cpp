@@ -1,4 +1,4 @@
-// The tree as a view of the host shows it, and how its folders follow the service.
+// The classic tree for a tree view of the host, and how its folders are refreshed.
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
@@ -15,13 +15,13 @@ namespace {
 
 enum FolderStatus { NotListed = 0, Refreshing = 11, Refreshed = 12, NotRefreshed = 13 };
 constexpr int ListingSeconds = 600;
-constexpr int AccountRefresh = 12;  // as a kind of work and of event
+constexpr int AccountRefresh = 12;  // `kind` for NewWorkUI() and ObjectEventUI()
 
-QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
+QString nameForLog(const CloudFolder& folder) {  // hides the name of an account
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
 
-// True for one caller, who then does it.
+// Returns true if the folder is due to be listed, and marks it as being listed. Then the caller has to list it.
 bool takeRefresh(CloudFolder& folder) {
     const int status = folder.status;
     const bool isDue =
@@ -33,7 +33,7 @@ bool takeRefresh(CloudFolder& folder) {
     return false;
 }
 
-// One work item of the host's covers all refreshes of an account that overlap.
+// The host shows one progress message for all refreshes of an account that overlap.
 int tellRefreshBegins(const QSharedPointer<CloudAccount>& account) {
     if (!account) return 1;
     if (account->runningRefreshCount.fetchAndAddOrdered(1) != 0) return 0;
@@ -107,9 +107,9 @@ bool ICloudBase::fileExists(const QString& name, int parentId) {
     }) != NoNode;
 }
 
-// ---- folders follow the service ----
+// ---- refreshing folders ----
 
-// An account is as fresh as its folder of all directories, which is listed in its place.
+// The service can't list an account. Its folder "all directories" is listed instead.
 void ICloudBase::refreshAccountDir(QSharedPointer<CloudFolder> account) {
     if (!account || account->type != AccountNode) {
         CLOUD_LOG(level::critical) << " refreshAccountDir is called but parameter to input has error.";
@@ -129,7 +129,8 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
-        // A person may have gone to a folder that had to wait for this. Until then it shows the account's status.
+        // The user may have opened a folder that couldn't be listed before its account. That folder still shows the
+        // account's status. So its own listing begins before that status changes.
         const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
         const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
         if (hasWaited && takeRefresh(*shown)) listInBackground(shown);
@@ -159,8 +160,8 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
     if (takeRefresh(*folder)) listInBackground(folder);
 }
 
-// As if nobody had listed it yet. A list that is being read may have passed what the caller wants to see, so it isn't waited
-// for.
+// Lists the folder even if that was just done. If a listing is under way, another one begins: the first may have missed
+// the change that the caller wants to see.
 void ICloudBase::refreshAnew(const QSharedPointer<CloudFolder>& folder) {
     const auto account = tree().getCloudFolderById(tree().accountId(folder->id));
     const bool isKnown = folder != account && !folder->getsid().isEmpty();
@@ -183,7 +184,7 @@ void ICloudBase::listInBackground(const QSharedPointer<CloudFolder>& folder) {
     });
 }
 
-// The account may leave the tree meanwhile; the host is told of the end all the same.
+// Keeps the account's record: the account may leave the tree meanwhile, but the host still has to hear of the end.
 int ICloudBase::refreshNow(int id) {
     const auto account = tree().getAccountFolder(id);
     tellRefreshBegins(account);

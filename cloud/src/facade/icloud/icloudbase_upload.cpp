@@ -1,4 +1,4 @@
-// The way up: from what a page asks for, through the scan of its folders, to the workers.
+// Uploads, from the request through the scan of its folders to the worker threads.
 #include "../pages/messages.h"
 #include "../requests/uploadadmission.h"
 #include "base/async/guarded.h"
@@ -32,7 +32,8 @@ namespace {
 constexpr int NodesAtOnce = 1000, PauseBetweenMs = 100;
 
 struct SentFile {
-    std::function<void()> tell;  // goes after the run: whoever ends the façade waits for both
+    // The first member, so that it is destroyed after the run. It has a copy of m_use, so endWork() waits for both.
+    std::function<void()> tell;
     TaskRunPtr run;
 };
 Guarded<std::vector<SentFile>>& sentFiles() { return lasting<sentFiles>(); }
@@ -42,7 +43,7 @@ ThreadPool& ends() {
     return only;
 }
 
-// The host may take its time: transfers go on meanwhile.
+// Tells the host of finished uploads. Its hooks may take long, and other uploads go on meanwhile.
 ThreadPool& news() {
     static ThreadPool& only = ThreadPool::ofProcess(0, 10, 1000, "classicNews");
     return only;
@@ -61,23 +62,26 @@ void tellFailedFolder(const QString& path, int code) {
 
 }  // namespace
 
-// What one request has in common, down to its last folder.
+// What all files and folders of one upload request share.
 struct ICloudBase::UploadScan {
-    QVector<QString>* failedFolders = nullptr;  // whoever wants them also has the host told
+    QVector<QString>* failedFolders = nullptr;  // if set, the host is told of failed folders, too
     int isOfficeFile = 0;
     OpenRequest request{Direction::Up};
-    QHash<QString, int> former = {};  // entries for files where folders are now, and for folders that were left out
-    QSet<int> listed = {};            // folders that the service has listed since the request began
+    // List entries for files whose local path is a folder now, by placeOf(). A folder that couldn't be read has such an
+    // entry, too.
+    QHash<QString, int> former = {};
+    QSet<int> listed = {};  // parent folders that were listed for this request
 
     bool isWanted() const { return request.isWanted(); }
-    // Notes what is asked for.
+    // Stores an open scan for each path (see OpenRequest).
     OpenRequest::Scans begin(int parentId, const QVector<QString>& paths) {
         OpenRequest::Scans scans;
         for (const QString& path : paths) scans << OpenScan{parentId, path, {}, path};
         request.goOn({}, scans);
         return scans;
     }
-    static QString placeOf(const CloudFileBase& upload) {  // each request has a node of its own for its target
+    // Names the local file and its target folder. Not by the folder's node id, because each request makes a new node.
+    static QString placeOf(const CloudFileBase& upload) {
         return QStringList{upload.getlocalPath(), upload.getpsid(), QString::number(upload.businessType),
                            upload.getbusinessRootSid()}
             .join('\n');
@@ -209,7 +213,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     return addUploads({node}, scan, due, nothing);
 }
 
-// It stands in the list as failed until somebody clears it, or starts it: then it is looked into once more.
+// Adds a file or folder that can't be uploaded to the list as failed. If the user starts it, it is tried again.
 int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, UploadScan& scan) {
     CLOUD_LOG(level::critical) << " pid = " << due.nodeId << ", path = " << path << ", left out. err = " << failure;
     if (!scan.isWanted()) return failure;
@@ -219,8 +223,9 @@ int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, 
     return failure;
 }
 
-// What can't be read leaves nothing at the service. A stop also breaks off the creation of a folder: whoever asks for it again
-// finds it, if it is there.
+// Finds or creates the folder at the service for this local folder. Checks first that the local folder can be read, or
+// an empty one would be left at the service. A "stop all" doesn't wait for the service's answer: the next upload finds
+// the folder if it was created.
 int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan, int& folder) {
     std::vector<DirectoryEntry> entries;
     if (const int failure = upload::whyUnreadable(path)) return failure;
@@ -232,8 +237,8 @@ int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan
     return code;
 }
 
-// The place of a local folder at the service. Another client may have renamed, moved or deleted what the tree still has by that
-// name, so the folder above it is listed once a request.
+// Finds or creates the folder in the folder `parentId`. If the tree has one of this name, `parentId` is listed first,
+// once per request: another client may have renamed, moved or deleted the folder.
 int ICloudBase::askForPlace(const QString& path, int parentId, UploadScan& scan, int& folder) {
     const QFileInfo local(path);
     if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {
@@ -246,20 +251,22 @@ int ICloudBase::askForPlace(const QString& path, int parentId, UploadScan& scan,
     const auto create = [&] { return manager().UploadcreateDir(local.fileName(), parentId, &folder); };
     const qint64 code = create();
     if (code != task::ParentMissing && code != task::UnknownToClassic) return int(code);
-    // Somebody has deleted the one above, which this upload has made.
+    // Somebody has deleted the parent folder at the service. If an upload had created it, bringBack() creates it again.
     const auto isUnwanted = [&scan] { return !scan.isWanted(); };
     const qint64 refusal = manager().bringBack(parentId, above, local.path(), scan.request.era(), isUnwanted);
     return int(refusal == task::Ok ? create() : refusal);
 }
 
-// Its files are on their way before its folders are looked at.
+// Adds uploads for the files of a folder, then scans the folders in it.
 int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
     const auto isUnwanted = [&scan] { return !scan.isWanted(); };
     qint64 refusal = task::Ok;
-    const auto awaitPlace = [&] {  // a file of an earlier request may be making it anew, or was killed at it
+    // The target folder has no sid while it is created again for a file of an earlier request. It also has none if the
+    // process was killed at that.
+    const auto awaitPlace = [&] {
         const FilePtr place = tree().at(folder);
         if (refusal != task::Ok || !place || !place->getsid().isEmpty()) return;
         const Patience patience(isUnwanted, Patience::Everything, 1);
@@ -268,7 +275,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     };
     FolderContents contents(path, folder, awaitPlace);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
-    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // its files have no place
+    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // 0, unless the files have no target folder
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         leaveOut(due, path, code, scan);
@@ -295,7 +302,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     return firstFailure;
 }
 
-// In parts, so that others can use the tables meanwhile.
+// Adds long lists in parts, so that other threads can use the tables in between.
 int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done,
                            QVector<OpenScan>& below) {
     if (nodes.isEmpty()) scan.request.goOn(done, below);
@@ -322,8 +329,9 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
     return 0;
 }
 
-// A file that is asked for again may have been saved anew while its last bytes went. Its entry is about to end then, and
-// takes nothing up any more. One that still has bytes to send notices the change by itself, and begins anew.
+// The user may save a file while its last bytes are being sent, and then request it again. That upload ends with the
+// old content, so another one follows it if the file has changed. An upload that still has bytes to send looks at the
+// file again by itself.
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
@@ -334,18 +342,19 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
         const FileStamp now = fileStamp(node->getlocalPath());
         if (!file || !now.exists() || same::isUnwritten(*file, now) || !(book().era(Direction::Up) == era)) return;
-        // A run is over a moment before its entry has left the list, in one step of the tables.
+        // This lock is held while an upload's run ends and its entry leaves the list. So if the entry is still there,
+        // the upload hasn't finished.
         if (const auto step = CloudDb::instance()->hold(); book().at(key) == known) {
             if (known->error == result::FileChanged) book().start({key});
             return;
         }
-        if (task::state(known->status) != task::State::Finished) return;  // somebody has stopped it since
+        if (task::state(known->status) != task::State::Finished) return;  // it was stopped meanwhile
         node->id = NoNode;
         if (tree().addUploadNode({node}, era) == 0) addToUploadQueue(QVector<FilePtr>{node});
     });
 }
 
-// The host is told of folders that fail: nobody waits for a result.
+// No caller waits for a result, so the host is told of folders that fail.
 void ICloudBase::goOnWithUploads(int account, Era era) {
     for (const QString& key : OpenRequest::leftOf(account, Direction::Up)) {
         QVector<QString> failedFolders;
@@ -354,14 +363,14 @@ void ICloudBase::goOnWithUploads(int account, Era era) {
             if (!scan.isWanted()) return;
             if (tree().at(due.nodeId))
                 scanForUpload(due, scan);
-            else  // no list can show what was to go there
+            else  // without its target folder it can get no list entry
                 scan.tellFailure(due.accountId, due.localPath, int(task::ParentMissing));
         }
         pages::resetLists();
     }
 }
 
-// Only collects the files; whoever asks queues them.
+// Creates the folders at the service, but only collects the files. The caller adds their uploads.
 int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QString&, QVector<FilePtr>& nodes, int) {
     const QFileInfo info(localPath);
     if (info.isFile()) {
@@ -415,7 +424,7 @@ bool ICloudBase::isUploading(int id) {
 
 // ---- the workers ----
 
-// After a failure a worker leaves the service in peace for a while.
+// After a failed upload: when this thread may begin the next one.
 static thread_local Clock::time_point nextStart;
 
 bool ICloudBase::awaitNextStart() {
@@ -428,16 +437,18 @@ int ICloudBase::doUpload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", CloudFile struct was got failure.";
     const task::State state = task::state(node->status);
-    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
+    // The id may have been queued twice, or the state may have changed since.
+    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doUploadFolder(folder);
     if (QFileInfo(node->getlocalPath()).isDir()) return scanAgain(node);
     if (const auto file = node.dynamicCast<CloudFile>()) return doUploadFile(file);
     return 1;
 }
 
-// A folder that was left out before, or has taken the place of a file.
+// Scans a list entry whose local path is a folder. Either the folder couldn't be read before, or it has replaced a
+// file.
 int ICloudBase::scanAgain(const FilePtr& entry) {
-    // Before the run: whoever stops everything means one of them. Nobody hears how it ends.
+    // The request begins before the run, so that a "stop all" ends at least one of them.
     UploadScan scan{nullptr, 0, OpenRequest(Direction::Up, newTaskLsid(), book().era(Direction::Up))};
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
@@ -449,13 +460,16 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
     bool isNoted = false;
     {
         const auto step = CloudDb::instance()->hold();
-        DbTransaction transaction(*CloudDb::instance());  // after a kill one of them is there, so that it goes up once
+        // After a kill, either the list entry or the open scan is left. So the folder is uploaded once.
+        DbTransaction transaction(*CloudDb::instance());
         scans = scan.begin(entry->realDownloadId, {entry->getlocalPath()});
         const bool isWanted = scans.first().id != NoNode && !run->isRevoked();
         isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
         if (isNoted) tree().delUploadList(entry->id);
     }
-    if (!isNoted) {  // no room for the note, somebody holds it, or the façade ends: then it goes on after the next start
+    // The local disk is full, or the run was revoked, for example by a pause. After a revocation end() doesn't store
+    // this code.
+    if (!isNoted) {
         run->end(task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;
@@ -467,7 +481,8 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
     return code;
 }
 
-// The workers go on while the ends of many are written together: one by one they would take longer than the files.
+// Only sends the file. endSent() stores the end of many uploads together, while this worker sends the next file. One by
+// one, that would take longer than sending small files.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     constexpr int DistanceMs = 3000;
     if (!file) return 1;
@@ -484,7 +499,8 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     };
     const int code = int(manager().sendOnly(id, endLater));
     checkError(account, code);
-    if (code != 0 && task::state(file->status) == task::State::Held) {  // else its id came early, or twice
+    // If the file hasn't failed, the code only means that it had no run, for example because its id was queued twice.
+    if (code != 0 && task::state(file->status) == task::State::Held) {
         nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
         RefreshListUI(41, 7);
     }
@@ -493,7 +509,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
 
 void ICloudBase::endSent() {
     constexpr milliseconds TimeForMore(10);
-    if (sentFiles()->empty()) return;  // they have ended with others
+    if (sentFiles()->empty()) return;  // an earlier call has ended these files, too
     sleep(TimeForMore);
     const std::vector<SentFile> files = sentFiles().take();
     const QVector<Ending> endings =
@@ -523,7 +539,8 @@ int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
         return code;
     }
     tree().delUploadList(id);
-    run.reset();  // the host may wait for the end of all transfers when it hears of this one
+    // Before the hooks below: in a hook, the host may wait until no transfer has a run.
+    run.reset();
     pushH5LoadCurrentPage(parent);
     ResetListUI(41, 7);
     ResetCloudListUI();

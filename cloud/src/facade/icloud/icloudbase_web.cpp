@@ -1,4 +1,4 @@
-// Web pages that the browser opens signed in, requests that pages send through here, and the programs beside the host.
+// Opens web pages in the browser with the user signed in, passes on requests of pages, and controls the companions.
 #include "../pages/webpages.h"
 #include "../requests/commandtasks.h"
 #include "base/refused.h"
@@ -22,7 +22,7 @@ int jumpFrom(int folderId, pages::AddressOf address, const QString& target = {})
     return jumpFrom(tree().getCloudFolderById(folderId), address, target);
 }
 
-// The account whose pages are on screen.
+// Finds the account whose pages are shown.
 int findPageAccount(ICloudBase& facade, FolderPtr& account) {
     const int userId = facade.getH5CurrentUserId();
     int id = userId;
@@ -61,7 +61,7 @@ int ICloudBase::h5OpenWebExtractFile(const QString& url, int userId) {
 }
 int ICloudBase::h5OpenWebSite(QString url) { return pages::openWebSite(url); }
 
-// ---- requests that a page has written itself, and what pages can't work out themselves ----
+// ---- requests that pages have written themselves, and data for pages ----
 
 int ICloudBase::h5Passthrough(QString account, const QString& url, const QString& request, QString& response,
                               bool xmlToJson, bool toBase64, int) {
@@ -101,7 +101,7 @@ void ICloudBase::closeCloudSyncDiskExe() { manager().closeCloudSyncDiskExe(); }
 void ICloudBase::callBackupDiskExe() { manager().callBackupDiskExe(); }
 void ICloudBase::closeBackupDiskExe() { manager().closeBackupDiskExe(); }
 
-// ---- usage, which nobody counts: they only have to be there for whoever calls them ----
+// ---- reports of usage, which are ignored ----
 
 void ICloudBase::NGBuryingPonte(int, int) {}
 void ICloudBase::currentIDBuryingPointe(int) {}

@@ -11,7 +11,7 @@ static const CloudFolderCache& folders() { return *CloudFolderCache::instance();
 ICloudFolder::ICloudFolder() : Tree(-2) {}
 ICloudFolder::~ICloudFolder() = default;
 
-// The root stands for the account whose folder the host shows. 1: there is none.
+// Replaces the root's id by that of the account whose folder the host shows. Returns 1 if there is no such account.
 int ICloudFolder::replaceID(int& id) const {
     if (id != rootId()) return 0;
     const int account = CloudCache::instance()->accountId(ICloud::instance()->getCurrentDir());

@@ -20,7 +20,8 @@ CloudDb& store() { return *CloudDb::instance(); }
 TaskBook& book() { return tree().entries().book(); }
 int operTypeOf(Direction direction) { return direction == Direction::Up ? OperUpload : OperDownload; }
 
-// Who works on a request, by the era in which he began: one whose era is over adds nothing any more.
+// The requests that a thread works on, each with its era. When that era has ended, the thread adds nothing more, so
+// another thread may continue the request.
 Guarded<QHash<QString, Era>>& workers() { return lasting<workers>(); }
 bool beginWork(const QString& request, Era era) {
     const auto eras = workers().hold();
@@ -32,14 +33,15 @@ void endWork(const QString& request, Era era) {
     if (const auto eras = workers().hold(); eras->value(request) == era) eras->remove(request);
 }
 
-// Whose notes a full disk has kept. Guarded by the store's lock.
+// Requests that were given up, but whose rows couldn't be deleted yet, for example because the local disk is full. The
+// store's lock guards them.
 QSet<QString>& givenUp() { return lasting<givenUp>(); }
 void giveUp(const QStringList& requests) {
     for (const QString& key : requests)
         if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
 }
 
-// The same for whether they are held.
+// The new isHeld of requests whose rows couldn't be changed yet. The store's lock guards them.
 QHash<QString, bool>& held() { return lasting<held>(); }
 void hold(const QString& request, bool isHeld) {
     if (store().run("UPDATE OpenScans SET isHeld=? WHERE request=?", int(isHeld), request))
@@ -111,13 +113,15 @@ bool OpenRequest::isHeld() const {
     return rows.next() && rows.intValue(0) == 1;
 }
 
-// In one step, so that nobody pauses or starts everything in between.
+// Holds the store's lock all the time. Otherwise a "pause all" could come between isHeld() and add(), and miss these
+// transfers.
 int OpenRequest::admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const {
     const auto step = store().hold();
     if (!isHeld()) return add();
     for (const CloudFileBasePtr& entry : entries) entry->status = task::status(task::State::Held, m_direction);
     const int code = add();
-    book().pause(TreeEntries::keys(idsOf(entries)));  // what was there already would go on
+    // If a file was in the list already, add() has started its old entry.
+    book().pause(TreeEntries::keys(idsOf(entries)));
     return code;
 }
 
@@ -147,7 +151,9 @@ OpenRequest::Scans OpenRequest::left() {
 }
 
 void OpenRequest::goOn(const OpenScan& done, Scans& found) {
-    const auto step = store().hold();  // whoever stops everything gives up the notes under it
+    // Without this lock, a "stop all" could delete the request's rows after isWanted(), and replace() would add new
+    // ones.
+    const auto step = store().hold();
     if (isWanted()) replace(done, found);
 }
 
@@ -158,7 +164,7 @@ void OpenRequest::reach(const OpenScan& due, int node) {
 void OpenRequest::replace(const OpenScan& done, Scans& found) {
     DbTransaction transaction(store());
     const bool isHeld = this->isHeld();
-    // A full disk may have taken its note back, and the number is another request's by now.
+    // Compare the request, too: after a rollback (local disk full) another request's row may have this id.
     if (done.id != -1) store().run("DELETE FROM OpenScans WHERE id=? AND request=?", done.id, m_key);
     const int account = found.isEmpty() ? int(Tree::NoNode) : tree().accountId(found.first().nodeId);
     for (OpenScan& scan : found) {
@@ -170,5 +176,5 @@ void OpenRequest::replace(const OpenScan& done, Scans& found) {
         scan.id = openScans().insert(store(), scan);
     }
     if (transaction.commit()) return;
-    for (OpenScan& scan : found) scan.id = -1;  // nothing of it has been noted
+    for (OpenScan& scan : found) scan.id = -1;  // they have no rows
 }

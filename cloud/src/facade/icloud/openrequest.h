@@ -1,9 +1,9 @@
 #pragma once
-// A request to the classic façade while it looks for what is to be transferred, down to its last folder.
+// An upload or download request of the classic façade, until it has looked into all its folders.
 //
-// This façade has no tasks for folders. So whatever still has to be looked into is noted beside the tree: before a request
-// begins, and for each folder when the one above it has been read, in one step with the entries of its files. What remains
-// of that when the process is killed, or the account leaves, is looked into after the next login.
+// The classic façade has no tasks for folders that are still to be scanned, but a row for each in the table of open
+// scans (db/openscans.h). The transaction that adds the last transfers of a folder also deletes its row, and adds rows
+// for the folders in it. So after a crash or a logout, the next login can continue the request.
 #include <functional>
 #include <memory>
 
@@ -15,44 +15,52 @@ public:
     using Scans = QVector<OpenScan>;
 
     explicit OpenRequest(Direction direction);
-    // Goes on with one that was broken off. The account whose it is may leave before: its era tells.
+    // For a request whose result no caller waits for. `key` is from leftOf() if a login continues the request, else it
+    // is new.
     OpenRequest(Direction direction, const QString& key, Era era);
-    // What it hasn't come to is given up with it: whoever asked has been told. Not so if it is broken off, if the disk was
-    // full, so that no list can show what is missing, or if it goes on without anybody who would be told.
+    // Deletes the rows that are left. But they stay, so that the next login continues the request,
+    //  - if the request was interrupted: then isWanted() is false;
+    //  - if the local disk was full, because then no list shows what is missing;
+    //  - if no caller waits for the result, and a later try may succeed.
     ~OpenRequest();
     OpenRequest(const OpenRequest&) = delete;
     OpenRequest& operator=(const OpenRequest&) = delete;
 
-    static QStringList leftOf(int account, Direction direction);  // by their keys
-    // Of all that is on its way, or still to be looked into.
+    static QStringList leftOf(int account, Direction direction);  // the keys of all requests that have rows
+    // Returns the local paths of all unfinished transfers, and of everything that still has to be looked into.
     static QVector<QString> localPaths(int account, Direction direction);
     static void giveUpAll(int account, Direction direction);
-    // Everything has been paused, or started: that holds for what is still to be found, too.
+    // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
     static void holdAll(int account, Direction direction, bool isHeld);
-    static void writeDue();  // what a full disk has kept; it counts all the same
+    static void writeDue();  // repeats changes of rows for which the local disk was full
 
-    // Held by each request, and by whoever is about to go on with one.
+    // isAnySearching() is true as long as anybody keeps what search() returns. Each request does so, and a login until
+    // it has continued the interrupted requests.
     static std::shared_ptr<void> search();
     static bool isAnySearching();
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
-    // Why nobody answered: who asked would wait as long for each folder more. What goes on by itself has time, and the service may
-    // be back in a moment: a person would have to start each folder that it gives up.
+    // Returns 0, or the code with which the service couldn't be reached. Then the other folders fail with it at once,
+    // or the caller would wait for a time-out at each. If no caller waits, this is always 0 and each folder is tried:
+    // the user would have to start each failed one.
     qint64 outOfReach() const { return m_outOfReach; }
-    void hasFailed(qint64 code);  // what may go well after the next login isn't given up unheard
+    void hasFailed(qint64 code);  // notes a failure for outOfReach() and the destructor
 
-    Scans left();  // none if somebody else goes on with it
-    // What comes next, in place of what has been looked into. Without room for the notes the request goes on without them.
-    void replace(const OpenScan& done, Scans& found);  // in the transaction that stores the entries
-    static void reach(const OpenScan& due, int node);  // the same of a part of them: the rest is still due
-    // Has the entries added, which wait for a person if everything has been paused since.
+    Scans left();  // the rows that are left; none if another thread works on this request
+    // Call these two in the transaction that adds the transfers. replace() deletes the row of `done` and adds those of
+    // `found`. reach() notes that only the files up to this node have their transfers. If the local disk has no room
+    // for the rows, the request goes on without them.
+    void replace(const OpenScan& done, Scans& found);
+    static void reach(const OpenScan& due, int node);
+    // Calls add(), which adds these transfers, and returns its code. After a "pause all" the transfers are paused, too.
     int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
-    void goOn(const OpenScan& done, Scans& found);  // where there are none; nothing happens once it isn't wanted
+    // Calls replace() for a scan without transfers, unless the request isn't wanted any more.
+    void goOn(const OpenScan& done, Scans& found);
 
 private:
     bool isHeld() const;
-    const std::shared_ptr<void> m_search = search();  // ends last, when the notes are right
+    const std::shared_ptr<void> m_search = search();  // released after the destructor has corrected the rows
     const Direction m_direction;
     const Era m_era;
     const QString m_key;

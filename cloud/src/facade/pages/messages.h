@@ -1,8 +1,8 @@
 #pragma once
-// What façades tell and answer the host's pages. None of these functions needs a façade, so that a job that outlives
-// it may call them. The host is called on the caller's thread.
+// Messages and answers from the façades to the host's pages. These functions need no façade object, so a job may call
+// them after the façade is gone. They call the host on the caller's thread.
 //
-// A page user is whose pages are on screen, by the number that pages know: -1 while nobody's are.
+// `pageUser` is the user whose pages are shown, as the id of their mail account. It is -1 if there is none.
 #include <QJsonObject>
 #include <functional>
 
@@ -17,32 +17,34 @@ namespace pages {
 
 enum Message { CountsChanged = 1, WhichFolder = 2 };
 
-int sendMessage(int pageUser, int message);  // 1: there is no page user
-// Pages of another user than the folders' hear nothing.
+int sendMessage(int pageUser, int message);  // 1: pageUser is -1
+// Does nothing if the folders belong to another user than `pageUser`.
 void sendListingsChanged(int pageUser, int userId, int type, const QStringList& folders);
 void sendText(HostEvent event, const QJsonObject& json);
 
-// The classic façade's pages have an older name for one error, and hear of errors among their messages.
+// Pages of the classic façade know fewer errors than those of the disk façade, and have another name for one of them.
 enum class Dialect { Disk, Classic };
 int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt);  // 1: pages don't know this error
 
-// What a page may ask to be counted; one that isn't offered is empty.
+// Each function counts one list. It is empty if the façade doesn't offer that count.
 struct Counts {
     std::function<int()> upload, download, finish, sync, backup;
 };
-// All that are offered (type 0), or one of them by its place. The object stays empty when there is no such type.
+// Returns all counts for type 0, or a single one: type 1 is the first member of Counts. The object is empty if there is
+// no such count.
 QJsonObject countsOf(int userId, int type, const Counts& counts);
 
-// Has the host show its transfer lists and the cloud's folders anew.
+// Has the host load its transfer lists and the folders of the cloud again.
 void resetLists();
 
 // ---- requests ----
 
-// Whether a page's request names another known user than the one who is here: it comes late, or too early.
+// Returns whether a page's request names another known user than the current one. While the user changes, such requests
+// come too late or too early.
 bool isOfAnother(int userId, int userHere);
 
-// Asks the service for what a page shows. That fails when its account has left meanwhile: pages of the next one would
-// show it, too.
+// Calls ask(), which gets data from the service for a page. If the account leaves meanwhile, this returns a failure.
+// Otherwise the next user's pages would show the data.
 template <class Ask>
 qint64 askFor(const QString& account, const Ask& ask) {
     const AccountWatch watch(account);

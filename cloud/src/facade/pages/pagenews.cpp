@@ -11,13 +11,14 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// One kind of news: at once when the last one is long enough ago, else when the rest of the pause is over.
+// Limits how often one kind of news is sent: after each message there is a pause.
 struct Pace {
     const std::chrono::milliseconds pause;
     Clock::time_point next = Clock::time_point::min();
     bool isPending = false;
 
-    // Zero: send it now. More: it has to wait so long. Less: one is waiting already.
+    // Returns 0 if the news may be sent now, else how long it has to wait. Negative: a message is waiting already, and
+    // will cover this news, too.
     std::chrono::milliseconds ask() {
         if (isPending) return std::chrono::milliseconds(-1);
         const Clock::time_point now = Clock::now();
@@ -45,7 +46,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
     QMap<int, QStringList> folders;                         // by user
-    QMap<QPair<int, QString>, Clock::time_point> changing;  // when it got its last timer
+    QMap<QPair<int, QString>, Clock::time_point> changing;  // when the last timer was started, by user and folder
 
     void deliverCounts() { pages::sendMessage(pageUser, pages::CountsChanged); }
     void deliverListings() {
@@ -76,7 +77,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
         listingChanged(userId, folderSid);
     }
 
-    // Delivers such news now or when its pause is over, together with what comes until then.
+    // Calls deliver() now, or when the pause is over. In that case one call covers all news of this kind until then.
     void tell(Pace State::*kind, void (State::*deliver)()) {
         QMutexLocker lock(&mutex);
         const auto wait = (this->*kind).ask();
@@ -106,7 +107,9 @@ void PageNews::listingChanges(int userId, const QString& folderSid) {
     QMutexLocker lock(&m_state->mutex);
     Clock::time_point& last = m_state->changing[{userId, folderSid}];
     const auto now = Clock::now();
-    if (now < last + Together) return;  // that one's news is late enough for this, too: thousands of files may come
+    // A timer that was just started also covers this change. Otherwise thousands of new files would need as many
+    // timers.
+    if (now < last + Together) return;
     last = now;
     lock.unlock();
     const std::weak_ptr<State> weak = m_state;

@@ -1,20 +1,21 @@
 #pragma once
-// Sends news to the host's pages at a pace that they can follow: counts are merged to five a second and changed
-// listings to one in three seconds; the last one always goes. Any thread may report; the host is called without a lock,
-// on the thread of a timer or on the caller's.
+// Tells the host's pages what has changed, but not too often: counts at most five times a second, listings at most once
+// in three seconds. The last change is sent, too. Any thread may call any member. The host is called without a lock,
+// on the caller's thread or on that of a timer.
 #include <QAtomicInt>
 #include <memory>
 
 class PageNews {
 public:
-    explicit PageNews(const QAtomicInt& pageUser);  // asked for whenever something goes; lives as long as the process
-    ~PageNews();                                    // drops what is pending
+    // pageUser is read before each message. It has to exist until the process ends.
+    explicit PageNews(const QAtomicInt& pageUser);
+    ~PageNews();  // drops what is pending
     Q_DISABLE_COPY(PageNews)
 
     void countsChanged();
     void listingChanged(int userId, const QString& folderSid);
-    void listingChanges(int userId, const QString& folderSid);  // the service's lists follow in a moment
-    void forget();                                              // at a logout
+    void listingChanges(int userId, const QString& folderSid);  // the service's listing shows the change a moment later
+    void forget();                                              // at a logout: drops what is pending
 
 private:
     struct State;

@@ -7,7 +7,7 @@ class KeepAwake;
 
 namespace pages {
 
-// As flags of the system: what is wanted lasts until the next call; the system and its display are needed.
+// Bits: 0x80000000 means that the setting lasts until the next call, 1 keeps the computer awake, and 2 its display.
 constexpr int AllowSleep = int(0x80000000), PreventSleep = int(0x80000003);
 
 void controlSleep(int flags, std::unique_ptr<KeepAwake>& request, std::mutex& lock);

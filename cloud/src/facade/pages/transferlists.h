@@ -1,5 +1,5 @@
 #pragma once
-// What the lists of transfers have in common, whichever façade shows them.
+// What the transfer lists of both façades have in common.
 #include <QSet>
 #include <QString>
 #include <QVector>
@@ -9,7 +9,7 @@ namespace pages {
 
 enum ListType { UploadList = 1, DownloadList = 2, FinishedList = 3 };
 
-// A row's state as pages know it.
+// The state of a row, by the numbers that pages know.
 enum PageStatus {
     Uploading = 1,
     UploadHeld = 2,
@@ -31,7 +31,7 @@ constexpr int MostFrontUploads = 10, MostFrontDownloads = 5;
 
 QString speedText(qint64 bytesPerSecond, const QString& whenZero);
 
-// The first few that run come first; all others keep their order.
+// Moves the first running tasks to the front, at most `most` of them. All others keep their order.
 template <class IsRunning>
 void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
     QVector<int> front, others;
@@ -39,8 +39,8 @@ void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
     ids = front + others;
 }
 
-// Makes the rows of a page from a position on, which counts from 1; a page has at least one. Ids that are unknown
-// leave the list. How many did.
+// Makes `count` rows, but at least one, from position `start` on, which counts from 1. Removes unknown ids from the
+// list and returns their number.
 enum class Row { Made, None, Unknown };
 template <class Id, class MakeRow>
 int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {

@@ -1,7 +1,6 @@
 #pragma once
-// Web pages of the service, which the browser opens already signed in. Asking for their addresses and opening them
-// works in the background: neither the service nor the browser holds up the page that asked. The host hears when the
-// browser takes no page.
+// Opens web pages in the browser. As that may take long, it is done in the background. If the browser can't be opened,
+// the host gets EventPageNotOpened.
 #include <functional>
 
 #include "base/records/cloudfilebase.h"
@@ -15,13 +14,15 @@ using AddressOf = int (ClassicManager::*)(CloudFileBasePtr node, QString& url);
 
 struct Jump {
     AskForAddress ask;
-    QString target = {};  // a page behind the login, whose address ends where this one begins
+    QString target = {};  // a page behind the login; its address is appended to the one from ask()
     std::function<void(int code)> whenRefused = {};
-    const char* whenEmpty = nullptr;  // for the log
+    const char* whenEmpty = nullptr;  // logged if ask() returns no address
 };
+// Gets the address by Jump::ask and opens the page, both in the background.
 void jumpTo(const Jump& jump);
 
-// These two give 0 when something is being opened, else 1.
+// Both return 0 if a page is being opened, else 1. openBehindLogin() waits until the service has told the address for
+// the login.
 int openBehindLogin(ClassicManager& manager, const QString& url, int userId);
 int openWebSite(const QString& url);
 

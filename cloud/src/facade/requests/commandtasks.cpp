@@ -42,7 +42,8 @@ QVector<int> rowsOf(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) {
         const int id = task->id;
         if (id <= 0) continue;
-        const QString owner = cache().lsidById(id);  // a full disk may have taken its row back
+        // After a rollback (local disk full), another task's row may have this id.
+        const QString owner = cache().lsidById(id);
         if (owner.isEmpty() || owner == task->getlsid()) ids.append(id);
     }
     return ids;
@@ -51,7 +52,7 @@ QVector<int> rowsOf(const Tasks& tasks) {
 Tasks withAllBelow(const Tasks& named) { return withAllBelow(named, cache().book()); }
 Tasks withAllBelow(const Tasks& named, const TaskBook& book) {
     Tasks all = named;
-    if (named.size() == 1) return all += book.below(named.first()->getlsid(), true);  // each once
+    if (named.size() == 1) return all += book.below(named.first()->getlsid(), true);  // no task comes twice
     QSet<const CloudFileBase*> known;
     for (const CloudFileBasePtr& task : named) known.insert(task.data());
     for (const CloudFileBasePtr& task : named) {
@@ -71,7 +72,7 @@ int dropLost(const Tasks& asked, Era era) {
         if (task->id != -1) continue;
         const bool isDownload = task->operType == OperDownload;
         const bool isOver = !(cache().book().era(isDownload ? Direction::Down : Direction::Up) == era);
-        if (isDownload && !isOver && task->nodeType == NodeFolder) continue;  // its scan tells when the disk is full
+        if (isDownload && !isOver && task->nodeType == NodeFolder) continue;  // its scan reports the full disk
         reason = isOver ? task::StopRequested : task::DiskFull;
         cache().deleteCache(task->getlsid());
         if (task->notifyFlag <= 0) continue;
@@ -101,7 +102,7 @@ static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const Q
 
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped) {
     QStringList keys = QStringList::fromVector(lsidsOf(tasks)), busy;
-    keys.sort();  // two commands that took them in different orders would wait for each other
+    keys.sort();  // all commands use the same order, or two could wait for each other
     for (const QString& lsid : qAsConst(keys))
         if (!guard.tryAdd(lsid) && !(busy.isEmpty() && tryEnterTransferOpGuardWithWait(guard, lsid, member)))
             busy.append(lsid);

@@ -1,9 +1,9 @@
 #pragma once
-// What the person's commands have in common: which tasks are meant, who may command them, and how their keys
-// leave the queues.
+// Helpers for the user's commands on transfer tasks, such as start and stop. They find the tasks, keep two commands
+// apart, and take keys off the queues.
 //
-// The host names tasks by the ids of their rows or by their lsids, and a task that is named twice counts
-// once. Lists are long: each function goes through one once, and none logs a line for each task.
+// The host names tasks by the ids of their rows or by their lsids. A task that is named twice counts once. Lists may be
+// long: each function goes through a list once, and doesn't log every task.
 #include <QElapsedTimer>
 
 #include "base/log.h"
@@ -17,35 +17,38 @@ using Tasks = TaskBook::Tasks;
 
 enum class By { Ids, Lsids };  // how the host has named the tasks; some steps depend on it
 
-Tasks tasksOf(const QVector<int>& ids);  // unknown ones are left out, here and below
+// These leave out unknown ids and lsids.
+Tasks tasksOf(const QVector<int>& ids);
 Tasks tasksOf(const Keys& lsids);
-QVector<int> numbersIn(const Keys& texts);  // of the mounted drive's tasks
-QVector<int> rowsOf(const Tasks& tasks);    // the ids of those that have one
+QVector<int> numbersIn(const Keys& texts);  // the mounted drive's tasks are named by numbers
+QVector<int> rowsOf(const Tasks& tasks);    // the row ids of the tasks that have a row
 
 Tasks withAllBelow(const Tasks& named);
-Tasks withAllBelow(const Tasks& named, const TaskBook& book);  // of the other drive
+Tasks withAllBelow(const Tasks& named, const TaskBook& book);  // for tasks of another drive
 
-// After a login: as a start, but what a person holds stays held.
+// Starts tasks after a login. What the user has paused stays paused.
 void goOn(const Tasks& tasks);
-// A request may bring the session of its account.
+// Opens the safe box if a request brings a new session id for it.
 void openSafeBox(const QString& account, int businessType, const QString& sessionId);
-void goOnInSafeBox(const QString& account);  // with what had failed because it was closed, of the classic tree as well
+// Starts tasks again that have failed because the safe box was closed. This includes those of the classic tree.
+void goOnInSafeBox(const QString& account);
 
-// Of what a request has asked for, those without a row are no tasks: the disk is full, or since the era in which it began all
-// has been stopped, or the account has left. The host is told of each. Gives the request's code.
+// Removes a request's tasks that have got no row: the local disk is full, or the request's era has ended. Tells the
+// host of each, if it has asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
 int dropLost(const Tasks& asked, Era era);
 
-// The tasks that no other start or pause is busy with. The first busy one is waited for; once that has taken
-// too long, the others are tried only once, or a long list would keep the host for hours.
+// Keeps commands apart that call this for the same task. Returns the tasks that no other command has, and keeps them
+// until `guard` is destroyed. Waits up to five seconds for a busy task. Once a task has stayed busy, this no longer
+// waits for others: with a long list, that could take hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);
 
-// Their keys leave queues, pools and parking.
+// Takes the tasks' keys off all queues and pools, and unparks uploads.
 void takeOffQueues(const Tasks& tasks);
-// The same for those that nobody works on. Before the book's step: a start that comes right after it then
-// finds its new key still there.
+// Does the same for tasks that no thread works on. It has to be called before the task book pauses them. Otherwise it
+// might take off a key that a new start has just queued.
 void takeWaitingOffQueues(const Tasks& tasks);
 
-// A command's lines, under the name that the host called.
+// Logs a command under the name of the function that the host has called.
 class Log {
 public:
     explicit Log(const char* member) : m_member(member) {

@@ -20,11 +20,13 @@ namespace {
 using FilePtr = CloudFileBasePtr;
 using Files = QVector<FilePtr>;
 
-// A write of many rows costs little more than one of few, as long as the pools have something to do meanwhile.
+// New rows are written together, because many take hardly longer than a few. But they are written sooner if the workers
+// have fewer than EnoughWork tasks left.
 constexpr int MostInAWrite = 1000;
 constexpr int EnoughWork = 200;
 
-// One scan of a folder task: level by level, page by page, so that files come down while the rest is still listed.
+// Scans a folder task level by level and page by page, so that the first files are downloaded while the rest is still
+// being listed.
 class DownloadScan {
 public:
     DownloadScan(const ScanRules& rules, const QSharedPointer<CloudFolder>& root, const TaskScanPtr& scan)
@@ -38,15 +40,16 @@ public:
     qint64 run() {
         m_root->scanFileCount = 0;
         m_root->scanDirCount = 0;
-        if (!m_store.rows().flush()) return task::DiskFull;  // its own row comes before those of what is in it
+        if (!m_store.rows().flush()) return task::DiskFull;  // the folder's row comes before those of its files
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        // What was refused may have lacked only its folder, which has found no room.
+        // If the folder of a refused file couldn't be stored, the full local disk is the reason.
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
 
 private:
-    // What is moved meanwhile, into a folder that was listed before, is found when all are listed once more.
+    // Lists all folders once more if files are missing. Somebody may have moved them meanwhile into a folder that was
+    // listed before.
     qint64 listAll() {
         m_folders.enqueue(m_root);
         if (const qint64 code = listQueued(); code != task::Ok) return code;
@@ -63,7 +66,7 @@ private:
             qint64 code = list(folder);
             if (code == task::Ok) code = takePutOff(folder);
             pages::resetLists();
-            const bool isGone = code == task::ParentMissing && folder != m_root;  // since it was found
+            const bool isGone = code == task::ParentMissing && folder != m_root;  // it was just deleted
             if (code == task::Ok || isGone) {
                 m_done.enqueue(folder);
                 continue;
@@ -78,7 +81,7 @@ private:
         return m_refusal;
     }
 
-    // The others would fail for the same reason.
+    // Returns whether the other folders would fail for the same reason.
     static bool endsScan(qint64 code) {
         return code == task::ScanBrokenOff || code == download::ListFull || code == task::DiskFull ||
                task::isUnreachable(code) || task::isOfLogin(code);
@@ -86,7 +89,8 @@ private:
 
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
-        const int status = m_root->status;  // a host scans by itself
+        // If a host scans by itself, the folder's status counts.
+        const int status = m_root->status;
         return m_store.book().isShut(Gate::StopDownloads) || task::isPaused(status) ||
                task::state(status) == task::State::Stopped;
     }
@@ -117,8 +121,9 @@ private:
         }
     }
 
-    // Whoever hasn't been listed by now is gone. What has come of it keeps its name: a folder has room for one of it. The rest
-    // would fail for ever.
+    // Called when the folder is listed completely. Files of an earlier scan that weren't listed again are gone from it.
+    // Their downloads are given up unless they have arrived, because they would fail for ever. Then the files in
+    // m_putOff can get their names.
     qint64 takePutOff(const QSharedPointer<CloudFolder>& folder) {
         Files gone;
         for (const FilePtr& task : qAsConst(m_known)) {
@@ -136,7 +141,7 @@ private:
     void giveUp(const Files& files) {
         const TaskBook::Keys keys = lsidsOf(files);
         if (keys.isEmpty()) return;
-        m_store.book().setStatus(keys, STATUS_DOWN_STOP);  // whoever works on one leaves nothing of it
+        m_store.book().setStatus(keys, STATUS_DOWN_STOP);  // so a worker that still has one deletes its partial file
         for (const FilePtr& file : files) removePartialFile(*file);
         forgetSlicesLater(files);
         m_store.removeAll(keys);
@@ -144,8 +149,9 @@ private:
 
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
         CloudContentReqBase request = firstPage(*folder);
-        QDateTime newest;           // change when the list began
-        std::future<qint64> taken;  // of the page before, while this one is on its way; never outlives this call
+        QDateTime newest;  // change time of the latest file when the listing began
+        // The result of take() for one page, which runs while the next page is requested. The destructor waits for it.
+        std::future<qint64> taken;
         for (bool isFirst = true;; isFirst = false) {
             Files page;
             const qint64 code = nextPage(folder, request, page);
@@ -160,8 +166,9 @@ private:
         }
     }
 
-    // What changes while its folder is listed moves to the front, perhaps from a page that hadn't been read yet. It may
-    // stand behind many that are known and have changed after it.
+    // The service lists the latest changes first. A file that changes during the listing moves to the front, perhaps
+    // from a page that wasn't read yet. So this reads from the front again, until a page has no new file and reaches
+    // back before the listing. The first alone isn't enough: known files may have changed after the missed one.
     qint64 lookAgain(const QSharedPointer<CloudFolder>& folder, const QDateTime& newest) {
         CloudContentReqBase request = firstPage(*folder);
         for (;;) {
@@ -180,13 +187,13 @@ private:
         return request;
     }
 
-    // On the scan's own thread: a host that hears here of an ended login may log out, which waits for every scan but that
-    // of its thread.
+    // Runs on the scan's own thread, because the request may call a hook, for example when the login has ended. There
+    // the host may log out. A logout waits for scans on all threads but its own.
     qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
         const qint64 code = m_rules.disk.refreshGeneralDirPart(folder, request, all);
-        if (!all.isEmpty()) {  // also when all of them are known
+        if (!all.isEmpty()) {  // even if all files in it are known
             m_begun = all.first()->getupdateTime();
             m_reached = all.last()->getupdateTime();
         }
@@ -195,7 +202,8 @@ private:
         return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
     }
 
-    // What moves while others are listed may be in two lists. A folder within itself would have no end.
+    // Returns the children that this scan hasn't found before. A file that is moved meanwhile may be listed in two
+    // folders, and a folder that the service lists within itself would be scanned for ever.
     Files unseen(const FilePtr& folder, const Files& children) {
         Files found;
         for (const FilePtr& child : children) {
@@ -218,10 +226,11 @@ private:
         return folder && folder->getsid() == child.getsid();
     }
 
-    // Only a full list ends the scan. Another refusal is its result, but keeps nothing else from coming down.
+    // Makes tasks for files and folders that were listed. If one is refused, the scan goes on, and returns the reason
+    // at its end. But if the download list is full, it ends at once.
     qint64 take(const QSharedPointer<CloudFolder>& folder, const Files& children) {
         qint64 code = task::Ok;
-        // What an earlier scan has found keeps its name on this disk, whatever the service calls it by now.
+        // A file that an earlier scan has found keeps its local name, even if it was renamed at the service.
         for (const FilePtr& child : children)
             if (const FilePtr known = m_known.value(child->getsid())) {
                 m_names.insert(safeLocalName(known->getname()));
@@ -241,8 +250,8 @@ private:
         return m_store.book().sumsBelow(m_root->getlsid()).waiting - m_added.size() > EnoughWork;
     }
 
-    // The scan goes on meanwhile. False: some of those before them have no rows. These get none either, as the folder
-    // that they lie in may be among those.
+    // Stores the tasks in m_added in the background. False: earlier tasks couldn't be stored. These may include their
+    // folder, so the tasks in m_added are removed instead.
     bool storeAdded() {
         const Files added = std::exchange(m_added, {});
         if (!awaitStored()) {
@@ -257,10 +266,11 @@ private:
     }
     bool awaitStored() { return !m_stored.valid() || m_stored.get(); }
 
-    // Their rows first: whoever works on a task has to find it. False: some have none.
+    // Writes the rows of the tasks, then queues the tasks. False: some rows couldn't be written.
     static bool store(const ScanRules& rules, Files added) {
         TaskStore& tasks = rules.tasks;
-        // A stop removes its files with their rows, but not rows that come after it. Its folders stay, and need theirs.
+        // Leaves out tasks that a stop has removed meanwhile: nobody would delete their rows. Stopped folders stay in
+        // the book, and need their rows.
         const auto isGone = [&tasks](const FilePtr& task) { return !tasks.at(task->getlsid()); };
         added.erase(std::remove_if(added.begin(), added.end(), isGone), added.end());
         if (added.isEmpty()) return true;
@@ -274,18 +284,19 @@ private:
         return areStored;
     }
 
-    // A person has stopped it: nothing more of it is wanted, and it is no failure of what it belongs to.
+    // Returns whether the user has stopped this folder. Then it isn't scanned, which is no failure.
     static bool isUnwanted(const CloudFolder& folder) { return task::state(folder.status) == task::State::Stopped; }
 
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         FilePtr task = m_known.value(child->getsid());
         if (task) {
-            // A file that has arrived may have been cleared from the list.
+            // A file that has arrived and was then cleared from the list is also in the state Stopped.
             const bool isWanted = task::state(task->status) != task::State::Stopped || task::hasArrived(task->status2);
             if (isWanted && !download::renew(m_store, task, *child, [this] { return isStopped(); }))
                 return task::ScanBrokenOff;
             m_store.book().foundAgain(task->getlsid());
-            if (task->id == -1) added.append(task);  // left without a row by a scan that threw: it would never begin
+            // If an exception has ended an earlier scan, the task may still lack its row.
+            if (task->id == -1) added.append(task);
         } else if (m_olderNames.contains(safeLocalName(child->getname()))) {
             m_putOff.append(child);
             return download::Admitted;
@@ -294,7 +305,8 @@ private:
             chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
-            // It replaces nothing: the folder came into being for this download, so somebody has saved it since.
+            // The file may not replace a local file: the folder was created for this download, so somebody has saved
+            // that file since.
             const int code = download::admit(m_store, task, m_era, isNew);
             if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
@@ -310,7 +322,7 @@ private:
         return download::Admitted;
     }
 
-    // Two names at the service may be one on this disk, where the later file would replace the other.
+    // Two names at the service may become the same local name, and the later file would replace the other.
     void chooseName(CloudFileBase& child) {
         const auto isTaken = [this](const QString& local) {
             return m_names.contains(local) || m_olderNames.contains(local);
@@ -330,11 +342,12 @@ private:
         child.settaskStartTime(folder.gettaskStartTime());
         child.setdownRootDir(folder.getdownRootDir());
         child.operType = OperDownload;
-        // A family's music and photos are found by their kind only, and a row keeps no other than this.
+        // Music and photos of a family can only be requested by their kind, and netCatalogType is the only kind that a
+        // row has.
         if (isSharedSpace(m_store.spaceOf(child)) && child.netCatalogType == 0)
             child.netCatalogType = child.type.loadAcquire();
         child.id = -1;
-        // Its address may come with many others, which don't say what the bytes have to be.
+        // The answer that brings the download address may be for many files, and then it doesn't tell the hash.
         if (auto* const file = dynamic_cast<CloudFile*>(&child)) file->setcontentHash(file->getHASH());
     }
 
@@ -343,16 +356,17 @@ private:
     const QSharedPointer<CloudFolder> m_root;
     const TaskScanPtr m_scan;
     const Era m_era;
-    QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // to be listed, and listed
-    Files m_added;                                          // that have no rows yet
-    std::future<bool> m_stored;                             // whether those before them have theirs
-    QSet<QString> m_listed;                                 // ids of all that was found, and of the root
-    QDateTime m_begun, m_reached;     // changes of a page's first and last one; a list begins with the latest
-    QHash<QString, FilePtr> m_known;  // by theirs, the tasks that the folder being listed has already
-    QSet<QString> m_names;            // that it has on this disk
-    QSet<QString> m_olderNames;       // of tasks that weren't listed yet: perhaps they are gone
-    Files m_putOff;                   // until that is known, as they would get one of these
-    qint64 m_refusal = task::Ok;      // the first one
+    QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // folders to be listed; listed folders
+    Files m_added;                                          // new tasks without a row
+    std::future<bool> m_stored;                             // whether the tasks before these have got their rows
+    QSet<QString> m_listed;                                 // sids of everything found, and of m_root
+    // Change times of the first and the last file of the latest page.
+    QDateTime m_begun, m_reached;
+    QHash<QString, FilePtr> m_known;  // by sid: the tasks that the current folder had before
+    QSet<QString> m_names;            // local names that are taken in the current folder
+    QSet<QString> m_olderNames;       // the same of earlier tasks that weren't listed yet: they may be gone
+    Files m_putOff;                   // files that want a name in m_olderNames; see takePutOff()
+    qint64 m_refusal = task::Ok;      // why the first task was refused
 };
 
 }  // namespace

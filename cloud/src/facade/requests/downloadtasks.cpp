@@ -19,7 +19,8 @@
 
 namespace {
 
-// The task that brings this file to this folder already. Two of them would fill one partial file.
+// Returns the unfinished task that downloads this file to this folder, or null. Two such tasks would write to the same
+// partial file.
 CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QString& folder) {
     file.operType = OperDownload;
     file.setlocalPath(partialDownloadPath(folder, file));
@@ -31,7 +32,8 @@ bool isToCome(const CloudFolder& folder, const QString& path) {
     return known && known->operType == OperDownload && !task::isOver(known->status);
 }
 
-// A folder that was interrupted may not be made yet, or has gone from this disk since: it is made when its task goes on.
+// Returns whether an unfinished download of another folder has this local path. That folder may not exist yet: it is
+// created when its task goes on.
 bool isOfAnother(const CloudFolder& folder, const QString& place, download::Owners& owners) {
     if (!owners.toCome) {
         owners.toCome.emplace();
@@ -46,23 +48,26 @@ bool isOfAnother(const CloudFolder& folder, const QString& place, download::Owne
     return known && !same::isNode(*known, folder);
 }
 
-// The folders that requests have chosen a place for, of both drives, by that. Each is made a little later.
+// Local paths that requests have reserved for downloaded folders, each with its folder. The folder is created a little
+// later.
 using ChosenFolders = Guarded<QHash<QString, QWeakPointer<CloudFolder>>>;
 ChosenFolders& chosenFolders() { return lasting<chosenFolders>(); }
 
-// False: another folder is to come there. The same one, asked for twice at a moment, becomes one task.
+// Reserves a local path for a folder. False: another folder has it. If two requests for the same folder come at the
+// same moment, both get the path, and the folder has one task.
 bool claim(const QString& path, const QSharedPointer<CloudFolder>& folder) {
     const auto chosen = chosenFolders().hold();
     const QSharedPointer<CloudFolder> known = chosen->value(path).toStrongRef();
     if (known && !task::isOver(known->status)) return same::isNode(*known, *folder);
     chosen->insert(path, folder);
     if (chosen->size() % 1000 != 0) return true;
-    for (auto each = chosen->begin(); each != chosen->end();)  // now and then, as that takes longer
+    // Removes reservations whose folder record is gone. As that takes long, only one call in many does it.
+    for (auto each = chosen->begin(); each != chosen->end();)
         each = each->isNull() ? chosen->erase(each) : std::next(each);
     return true;
 }
 
-// Two revisions of one file are as different as two files.
+// Returns a text that tells files and folders of the service apart, and also two revisions of one file.
 QString contentOf(const CloudFileBase& node) { return partialDownloadPath({}, node); }
 
 }  // namespace
@@ -127,14 +132,14 @@ CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
     if (!known) return {};
     if (asked.openMode != 0) {
         known->openMode = asked.openMode.loadAcquire();
-        store.book().queueWhenReady({known->getlsid()});  // for its new place in the line, if it waits
+        store.book().queueWhenReady({known->getlsid()});  // if it waits, it overtakes files that nobody wants to open
     }
-    if (asked.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+    if (asked.notifyFlag > 0 && known->notifyFlag == 0) {  // this time, the host wants to hear of the end
         known->notifyFlag = asked.notifyFlag.loadAcquire();
         store.rows().later({{known, {CloudDiskDb::notifyFlag}}});
     }
     if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return known;
-    known->setMD5(asked.getMD5());  // by which an opening knows it again
+    known->setMD5(asked.getMD5());  // findCopy() compares it when the user opens the file
     store.rows().later({{known, {CloudDiskDb::MD5}}});
     return known;
 }
@@ -150,7 +155,8 @@ bool download::renew(TaskStore& store, const CloudFileBasePtr& known, const Clou
     const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
     const auto* const now = dynamic_cast<const CloudFile*>(&listed);
     if (!file || !now || same::isContent(*file, *now)) return true;
-    // A backup may have linked it, which counts as a change: as long as the old digest is known, its content tells.
+    // A backup program may have made a hard link to the local file, which changes its stamp. As long as the task has
+    // the old digest, isUnwritten() can compare the content instead.
     const FileStamp there = fileStamp(file->getlocalPath());
     if (same::isUnwritten(*file, there, isStopped))
         same::noteStamp(*file, there);
@@ -176,12 +182,12 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
                          : parent->getsourceLsid().isEmpty() ? parent->getlsid()
                                                              : parent->getsourceLsid();
     const QString folder = parent ? parent->getlocalPath() : node->getdownRootDir();
-    if (folder.isEmpty() || (!parent && !node->getplsid().isEmpty())) {  // its folder task is gone
+    if (folder.isEmpty() || (!parent && !node->getplsid().isEmpty())) {  // the task of its folder is gone
         CLOUD_LOG(level::critical) << describe() << " local dir is empty.";
         return Refused;
     }
     if (node->getlsid().isEmpty()) node->setlsid(newTaskLsid());
-    if (&store == &cache()) node->setsourceLsid(root);  // only its table has that
+    if (&store == &cache()) node->setsourceLsid(root);  // the mounted drive's table lacks this column
     const auto file = node.dynamicCast<CloudFile>();
     node->operType = OperDownload;
     if (file)
@@ -191,7 +197,8 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
     const auto isOnItsWay = [&] {
         const CloudFileBasePtr known = file ? askAgain(store, *file) : nullptr;
         if (!known) return false;
-        // The mounted drive's folders are also looked into while a person holds all that is in them.
+        // Starts the task if it was paused. Not on the mounted drive: there, folders are scanned even while the user
+        // has paused all files in them.
         if (task::isPaused(known->status) && &store == &cache()) store.book().start({known->getlsid()});
         node = known;
         return true;
@@ -200,7 +207,7 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;
     if (!store.book().add(node, era)) {
-        if (isOnItsWay()) return Admitted;  // somebody has asked for it at the same moment
+        if (isOnItsWay()) return Admitted;  // another request has just added the file
         CLOUD_LOG(level::critical) << " add download task failed, lsid = " << node->getlsid() << "," << describe()
                                    << ", localPath = " << node->getlocalPath();
         return Refused;
@@ -259,11 +266,11 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
     if (file.getname() == wanted)
         mayReplace(target, *download, owners.names);
     else
-        same::noteTarget(*download, {});  // nobody has chosen what has the number
+        same::noteTarget(*download, {});  // the user hasn't chosen to replace the file with this number
 }
 
 void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners) {
-    // Another task may be about to make a folder of this name.
+    // A name can also be taken by a folder that another task is about to create.
     const auto isTaken = [&](const QString& local) {
         const QString path = target + '/' + local, place = owners.folders.placeOf(target) + '/' + local;
         return owners.contents.contains(local) || QFileInfo::exists(path) || isToCome(*folder, path) ||
@@ -277,8 +284,8 @@ void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const
 
 download::Copy download::findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks) {
     using FilePtr = QSharedPointer<CloudFile>;
-    QHash<QString, FilePtr> owners;  // by the name of what came under it last
-    QSet<QString> names;             // of what is still to come
+    QHash<QString, FilePtr> owners;  // the latest finished download to each local name
+    QSet<QString> names;             // local names of unfinished downloads
     for (const CloudFileBasePtr& task : tasks) {
         const auto file = task.dynamicCast<CloudFile>();
         if (!file || file->operType == OperUpload || file->status == STATUS_UP_FINISH) continue;
@@ -303,7 +310,7 @@ download::Copy download::findCopy(const QString& folder, CloudFile& asked, const
         if (kind == same::LocalCopy::Outdated) outdated = now;
         if (kind != same::LocalCopy::Asked && kind != same::LocalCopy::Edited) continue;
         isThere = isThere || same::isContent(**owner, asked);
-        if (opened.exists() && opened.modifiedNs > now.modifiedNs) continue;  // the one that was written last
+        if (opened.exists() && opened.modifiedNs > now.modifiedNs) continue;  // prefer the copy that was changed last
         opened = now;
         copy.path = path;
     }

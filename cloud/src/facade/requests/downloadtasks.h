@@ -1,5 +1,5 @@
 #pragma once
-// How a record becomes a download task. Included by the façade's sources only.
+// Makes download tasks, and chooses the local names of their files and folders.
 #include <optional>
 
 #include "base/files/freelocalname.h"
@@ -12,70 +12,72 @@ namespace download {
 
 enum Code { Admitted = 0, Refused = 1, ListFull = result::ListFull };
 
-// What a page's request says of a file or folder; null when it names neither.
+// Returns a record with what a page's request tells of a file or folder. Null: the request names neither.
 CloudFileBasePtr recordOf(const CloudH5DownloadRequest& request);
 
-// The same as a task to be.
+// Returns such a record as a download task, which isn't in the task book yet.
 CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);
 
-// A new task's file is to come to this folder.
+// Sets the folder to which a new task downloads its file.
 void sendTo(const QString& folder, CloudFileBase& file);
 
-// A person has chosen just this file: it may replace what has its name there, as that is now. Without this it replaces nothing
-// but its own earlier copy that nobody has written.
+// Lets a file that the user has chosen replace the local file of its name, unless that one changes before. Without this
+// call, a download replaces only its own earlier copy, and only if nobody has changed that.
 void mayReplaceNow(const QString& folder, CloudFile& file);
 
-// Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
-// folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's
-// place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.
+// Sets the local path of a download task and adds the task to its book. If an unfinished task downloads the same file
+// to the same place already, `node` is set to that task instead. The caller writes the rows, for many tasks at once,
+// and then queues the tasks.
 Code admit(TaskStore& store, CloudFileBasePtr& node, Era era, bool& isNew);
 
-// Somebody asks again for what is on its way: it comes as it is by now, and is opened if he wants that. Null: it isn't.
+// Returns the unfinished task that downloads this file to the same place, or null. That task then brings the file's
+// current content, and opens the file if `asked` says so.
 CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 
-// The task that brings a folder there already, or null.
+// Returns the unfinished task that downloads this folder to `dir`, or null.
 CloudFileBasePtr folderOnItsWay(const TaskBook& book, CloudFolder& asked, const QString& dir);
 
-// What a folder has is listed once more. A file that has changed there since comes as it is by now. False: the caller was stopped
-// while the old copy was read, and has to list it again.
+// For a file that has a task and was listed again: if it has changed at the service, the task downloads it once more.
+// Returns false if the caller was stopped while this read the local copy. Then the file has to be listed again.
 bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed,
            const std::function<bool()>& isStopped = {});
 
-// Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
-// finds no room is no task any more; gives the others.
+// Writes the rows of new tasks, and returns the tasks that have got one. The others are removed. This comes before the
+// first byte: after a crash, nobody would know to which task a partial file belongs.
 QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr>& admitted);
 
-// What is asked for together may come from many folders: none gets the name of another.
+// The local names that the files and folders of one request get. No two may get the same name.
 struct Owners {
-    QHash<QString, QString> contents{};  // what each is at the service, by its name on this disk
-    NamesInFolders names{};              // of what is there already
+    QHash<QString, QString> contents{};  // local name -> the file or folder at the service
+    NamesInFolders names{};              // names in folders on the local disk
     same::FolderNames folders{};
-    std::optional<QHash<QString, CloudFileBasePtr>> toCome{};  // whole folders of both drives, by their places
+    std::optional<QHash<QString, CloudFileBasePtr>> toCome{};  // unfinished folder downloads of both drives, by path
 };
-// The folder that the record is asked for in, by the path under which it is on its way there already.
+// Returns the target folder for `asked`. That is `folder`, or another path of the same local folder (for example by a
+// link) if `asked` is being downloaded by that path already.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
-// Those of them that are on their way to this folder already, and keep their names.
+// Returns the local names of those files among `nodes` that are being downloaded to this folder already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// What a folder brings replaces nothing of a person. A file that he has chosen replaces what has its name by now, unless that
-// is a folder.
+// Both set a file's local name, with a number if the name is taken. After chooseFileName(), the download may replace
+// the local file of its name, because the user has chosen just this file. After chooseNameInFolder() alone it may not.
 void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 
-// The place of a chosen folder, under a name that nothing has yet.
+// Sets the local path of a folder that the user has chosen, under a name that isn't taken.
 void chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners);
 
-// What earlier downloads have left of a file in this folder, for a person who opens it.
+// A local copy of a file that the user wants to open, from an earlier download.
 struct Copy {
-    QString path;           // as it is asked for, or as he has written it since; empty: there is none
-    bool isCurrent = true;  // false: by now the service has something newer
+    QString path;           // the user may have changed the copy; empty: there is none
+    bool isCurrent = true;  // false: the service has a newer content
 };
-// Of all that the tasks tell. When nothing fits, or something newer has to come beside it, the record gets the name for that:
-// it replaces nothing but an old copy of the same file that nobody has written.
+// Finds the copy in this folder by the downloads in `tasks`. If there is none, or only an older one, `asked` gets the
+// local name for a new download. That may replace an old copy of the same file that nobody has changed.
 Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
-// What the service says a folder holds: its size, 0 when that isn't known. isOutOfReach: nobody has answered, and whoever asks
-// for the next folder waits as long.
+// Asks the service how much a folder holds, and notes that in its record. Returns the size, or 0 if it isn't known.
+// isOutOfReach is set to true if the service can't be reached: to ask for another folder would take as long.
 qint64 askTotals(CloudFolder& folder, const QString& account, bool* isOutOfReach = nullptr);
 
 }  // namespace download

@@ -1,7 +1,9 @@
 #pragma once
-// Looks into the folder tasks of both drives: what lies in one gets its task here, and what has one already comes or goes as
-// it is by now. Who has begun a scan (TaskBook::beginScan) calls this and ends it with the code; a host that scans by itself
-// has none.
+// Scans folder tasks of the disk and the mounted drive, and makes a task for each file and folder in them. A file that
+// was downloaded before is downloaded again if it has changed at the service.
+//
+// The caller gets `scan` from TaskBook::beginScan(), and passes the result to TaskBook::endScan(). `scan` is null if a
+// host scans by itself.
 #include <functional>
 
 #include "cache/taskcodes.h"
@@ -15,16 +17,21 @@ struct Origin;
 
 struct ScanRules {  // what differs between the drives
     TaskStore& tasks;
-    PdsDisk& disk;  // lists what comes down
-    Links links;    // of what goes up
-    // A folder in it that can't be listed has failed by itself, and the rest goes on. Else the scan ends with its code.
+    PdsDisk& disk;  // lists the folders of downloads
+    Links links;    // whether uploads follow links
+    // What happens if a folder below the scanned one can't be listed. True: the host is told, and the scan goes on,
+    // unless the other folders of a download would fail as well. False: the host isn't told, and a download's scan
+    // ends.
     bool failsApart = false;
-    std::function<void(const TaskBook::Tasks&)> found = {};  // new tasks, on several threads; some have no row yet
+    // Gets the new tasks. It is called on several threads, and uploads may have no row yet.
+    std::function<void(const TaskBook::Tasks&)> found = {};
 };
 
-// ScanBrokenOff: it goes on later. Else a code means the folder as a whole: what can't be transferred in it fails by itself.
+// These return 0, ScanBrokenOff if the rest has to be scanned later, or why the whole folder has failed. If a single
+// file can't be transferred, only its own task fails.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
-// The same of one folder in it, or with another origin than its own: for hosts that scan by themselves.
+// Does the same, but a host that scans by itself can name a single folder below `root`, or another origin than the
+// root's.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
                   const upload::Origin& origin, const TaskScanPtr& scan);
 qint64 scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

@@ -8,10 +8,10 @@
 
 using std::chrono::milliseconds;
 
-static constexpr std::chrono::seconds LongestWait{30};  // for logins and logouts, which have a limit themselves
-static constexpr milliseconds LookAgain{50};            // what ends a wait may have no way to tell
+static constexpr std::chrono::seconds LongestWait{30};  // hold() waits no longer than this for a login or logout
+static constexpr milliseconds LookAgain{50};            // a change looks this often whether it has to give up
 
-// ---- who holds it ----
+// ---- holding a session ----
 
 const Sessions::Holder* Sessions::own() const {
     const Qt::HANDLE self = QThread::currentThreadId();
@@ -24,7 +24,7 @@ Sessions::Held Sessions::holdThis(const std::shared_ptr<const Session>& session)
     if (!session) return {};
     const auto holder = m_holders.insert(m_holders.end(), {QThread::currentThreadId(), session});
     return {session.get(), [this, holder](const Session*) {
-                std::shared_ptr<const Session> last;  // goes without the lock
+                std::shared_ptr<const Session> last;  // destroyed after the mutex is unlocked
                 {
                     std::lock_guard<std::mutex> lock(m_mutex);
                     last = std::move(holder->session);
@@ -131,13 +131,14 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
             return book->awaitRuns(Direction::Up, limit) && book->awaitRuns(Direction::Down, limit);
         });
     };
-    const auto begin = [&] {  // unless a click has come between
+    const auto begin = [&] {  // fails if a click has just taken the session
         std::lock_guard<std::mutex> lock(s.m_mutex);
         return s.m_isExchanging = !s.isHeld();
     };
     if (await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted())
         return true;
-    // Whoever held the session all the time has kept the rest from it. A newer change, which waits for this one, does its own.
+    // If a thread has held the session all the time, calm() hasn't been called yet. It isn't needed if a newer change
+    // has come: that one calls its own.
     if (calm && !s.isOutdated(m_turn)) calm();
     return false;
 }

@@ -1,19 +1,22 @@
 #pragma once
-// Whose transfers are here, and whether that still holds. Each façade has one of these, and nothing else decides it.
+// Tells whose tasks a façade has loaded, and keeps logins and logouts from exchanging them while a thread works on
+// them. Each façade has one object of this class.
 //
-// Whoever makes or changes tasks holds the session meanwhile, and waits when it is about to change:
+// A session lasts from the login of an account until its tasks are removed. A thread that adds or changes tasks holds
+// the session meanwhile:
 //
-//     const Sessions::Held session = sessions.hold();  // null: nobody is here
+//     const Sessions::Held session = sessions.hold();  // null: no account is logged in
 //
-// A login or a logout is a Change. There is one at a time; it waits until nobody holds the session and nothing runs, then
-// takes the tasks away and brings the next ones. A newer login ends those before it, and a logout the logins before it:
+// A login or a logout is a Change. Only one takes place at a time. It waits until no thread holds the session and no
+// task has a run, and then exchanges the tasks. If that takes too long, a logout gives up, but a login exchanges them
+// all the same. A newer login makes older logins and logouts give up; a newer logout does that only with older logins.
 //
-//     const Sessions::Turn turn = sessions.turn(Sessions::Logout);  // first thing when the host calls
+//     const Sessions::Turn turn = sessions.turn(Sessions::Logout);  // at once: the order of these calls counts
 //     Sessions::Change change(sessions, turn, LongestLogout);
-//     if (!change.awaitRest()) return false;  // he stays
-//     change.end();                           // from here on whoever still has a request is refused
+//     if (!change.awaitRest()) return false;  // the account stays
+//     change.end();                           // from here on, requests of this session are refused
 //
-// A thread that is in a hook holds nobody up: the host may be waiting there for the change, or make it itself.
+// A change doesn't wait for threads that are in a hook. There the host may wait for the change, or make it itself.
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -27,20 +30,23 @@
 struct Session {
     const QString account;
     const int userId;
-    mutable std::atomic<bool> isOver{false};  // his tasks have gone
+    mutable std::atomic<bool> isOver{false};  // true: its tasks are being removed, or are gone
 };
 
 class Sessions {
 public:
     using Books = std::vector<TaskBook*>;
-    using Held = std::shared_ptr<const Session>;  // a change waits until it is released
+    using Held = std::shared_ptr<const Session>;  // while a thread keeps one, changes wait
 
     explicit Sessions(std::function<Books()> books) : m_books(std::move(books)) {}
 
-    Held hold();                // a thread that has one gets the same again, at once
-    Held holdForClick();        // the same; it means what is here, so a change that still waits for others lets it in
-    bool isHeldByMe() const;    // by this thread
-    bool isAboutToEnd() const;  // a change waits for its holders: none of them should wait for the service
+    // Return the session. Null: no account is logged in, or a change takes too long. A thread that holds the session
+    // already gets it again at once. Otherwise hold() waits for the end of a change. holdForClick() is for commands on
+    // loaded tasks: it doesn't wait while the change itself still waits for others.
+    Held hold();
+    Held holdForClick();
+    bool isHeldByMe() const;    // true if this thread holds the session
+    bool isAboutToEnd() const;  // a change waits for the holders, so they shouldn't wait for the service
 
     enum Kind { Login, Logout };
     struct Turn {
@@ -53,20 +59,22 @@ public:
 
     class Change {
     public:
-        // Waits for those before it.
+        // Waits until earlier changes have ended. After `limit`, or when isUnwanted() returns true, awaitRest() gives
+        // up.
         Change(Sessions& sessions, const Turn& turn, std::chrono::milliseconds limit,
                std::function<bool()> isUnwanted = {});
         ~Change();  // transfers may go on
         Change(const Change&) = delete;
         Change& operator=(const Change&) = delete;
 
-        bool isWanted() const;  // false: a newer one has ended it
-        Held stay() const;      // the session as it is; null: nobody's
-        // Until nobody holds the session and nothing runs, which nothing new does any more. False: it isn't wanted, or time is
-        // up. Whatever could keep them busy goes by calm(), again and again: some put it back while they let go. It also goes when
-        // time is up.
+        bool isWanted() const;  // false: it has to give up, for example because of a newer login
+        Held stay() const;      // holds the present session; null if there is none
+        // Revokes all runs, lets no new ones begin, and waits until they have ended and no thread holds the session.
+        // False: that took too long, or isWanted() is false. Meanwhile this calls calm() again and again, for example
+        // to empty the queues: threads may put keys back when they let go of their tasks. It also does so when the time
+        // is up.
         bool awaitRest(const std::function<void()>& calm = {});
-        void end();  // the session: before its tasks go
+        void end();  // ends the session; to be called before its tasks are removed
         Held begin(const QString& account, int userId);
 
     private:
@@ -88,16 +96,18 @@ private:
         std::shared_ptr<const Session> session;
     };
     Held holdWhen(const std::function<bool()>& isFree);
-    bool isHeld() const;        // with the lock, as the next two
-    const Holder* own() const;  // what this thread has, unless it is in a hook
+    // The caller of these three holds `m_mutex`.
+    bool isHeld() const;
+    const Holder* own() const;  // what this thread holds; null also in a hook
     Held holdThis(const std::shared_ptr<const Session>& session);
 
     const std::function<Books()> m_books;
-    mutable std::mutex m_mutex;  // guards the rest
+    mutable std::mutex m_mutex;  // guards everything below
     std::condition_variable m_changed;
     std::shared_ptr<const Session> m_session;
     std::list<Holder> m_holders;
-    bool m_isChanging = false, m_isExchanging = false;  // the latter from the end of the wait on
+    // m_isExchanging: the change no longer waits, but exchanges the tasks. From now on, holdForClick() waits, too.
+    bool m_isChanging = false, m_isExchanging = false;
     quint64 m_turns = 0, m_lastLogin = 0, m_lastLogout = 0;
 };
 

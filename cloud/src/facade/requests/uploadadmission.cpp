@@ -56,7 +56,7 @@ int upload::refuseAboveLimit(const QVector<QString>& paths, int active, pages::D
 }
 
 upload::Code upload::whyUnreadable(const QString& path) {
-    const bool isBlank = path.mid(path.lastIndexOf('/') + 1).trimmed().isEmpty();  // the service takes none
+    const bool isBlank = path.mid(path.lastIndexOf('/') + 1).trimmed().isEmpty();  // the service refuses such names
     if (isUploadPathReadable(path)) return isBlank ? NameInvalid : NoCode;
     if (isIllegible(path) && !QFileInfo::exists(path)) return NameInvalid;
     if (isTooLong(path)) return PathTooLong;

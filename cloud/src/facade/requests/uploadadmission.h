@@ -1,6 +1,5 @@
 #pragma once
-// Which local files and folders can't go up, and why, and how many are too much. It holds for what a person has chosen and for
-// what a folder's scan finds. Included by the façade's sources only.
+// Decides which local files and folders can't be uploaded, and how many are too many.
 #include <QVector>
 #include <functional>
 
@@ -24,10 +23,11 @@ enum Code {
     Damaged = result::FileUnreadable,
 };
 
-// The folder that a page means: it names the top of a group in several ways, the service by the group's id.
+// Returns the sid of the folder that a page means. Pages have several names for the highest folder of a group, but the
+// service knows it by the group's id.
 QString targetOf(const QString& psid, int businessType, const QString& businessRootSid);
 
-// How the page came to the folder; each task keeps it.
+// What a page's request tells besides the target folder; each task of the request keeps it.
 struct Origin {
     int h5CatalogType = 0;
     QString sessionId;
@@ -37,28 +37,32 @@ void setOrigin(CloudFileBase& task, const Origin& origin);
 
 // ---- how many there are ----
 
-// Adds the files at and below a path, and ends as soon as there are too many; true: there are. Links count where the road
-// follows them. The name is for the log.
+// Adds the number of files at and below this path to `count`. Stops and returns true as soon as `count` is above
+// `limit`. `name` is for the log.
 bool countFiles(const char* name, const QString& path, int& count, int limit, Links links);
 
-// NoCode if they fit into the list beside those that are on their way. Else the pages are told: there is one code for what
-// is too much by itself, and another for a list that is too full. The classic façade's take "itself" for each path.
+// Returns NoCode if the files fit into the upload list, which has `active` files already. Otherwise tells the pages and
+// returns
+//  - TooManyFiles if the new files alone are too many (in the classic façade, those of a single path),
+//  - TooManyTasks if they are too many together with the active ones.
 int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect, Links links);
 
 // ---- what can't go ----
 
-// Why nothing at this path can go up, or NoCode. A file whose name isn't UTF-8 is seen, but can't be reached.
+// Returns why this file or folder can't be uploaded, or NoCode. Files whose names aren't valid UTF-8 are listed, but
+// can't be opened.
 Code whyUnreadable(const QString& path);
-Code whyUnlisted(const QString& folder);  // which can't be read to its end
-// Since a listing has shown it. It may have another name now, which that listing didn't show: its folder is looked through again,
-// but not for ever, as things may come and go in it all the time.
+Code whyUnlisted(const QString& folder);  // why it couldn't be listed completely
+// Returns whether a file or folder has vanished since it was listed. It may have been renamed, so the caller lists its
+// folder again.
 bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
-// Lists the folder until nothing changes meanwhile. look() says whether all that it has read is still there.
+// Calls look(), which lists the folder, until the folder doesn't change meanwhile, but at most MostLooks times: files
+// may come and go all the time. look() returns false if something that it has listed is gone.
 void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
 void fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code);
-// Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
-// here, NoCode for one that may be of any length.
+// If the task's file or folder can't be uploaded, marks the task as failed and returns the reason. `codeForLongName` is
+// the code for a name that is too long; NoCode allows any length.
 Code refuse(TaskStore& tasks, const CloudFileBasePtr& task, Code codeForLongName);
 
 }  // namespace upload

@@ -21,7 +21,7 @@
 
 namespace {
 
-// One walk through a local folder, in which every entry becomes a task. Its members are called from many threads.
+// Scans a local folder and makes a task for each file and folder in it. Many threads call its members at the same time.
 class UploadScan {
 public:
     UploadScan(const ScanRules& rules, const FilePtr& root, const upload::Origin& origin, const TaskScanPtr& scan)
@@ -39,7 +39,8 @@ public:
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
-        // On the scan's own thread: the host may log out when it hears of one, which waits for every scan but that.
+        // Tells the host only now, on the thread that has begun the scan. In this hook the host may log out. A logout
+        // waits for scans on all threads but its own.
         for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
         return mustStop() ? qint64(task::ScanBrokenOff) : m_code.load();
     }
@@ -51,7 +52,8 @@ private:
 
     bool mustStop() const {
         if (m_scan) return m_scan->isRevoked();
-        const int status = m_root->status;  // a host scans by itself
+        // If a host scans by itself, the folder's status counts.
+        const int status = m_root->status;
         return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
                m_tasks.book().isShut(Gate::StopUploads);
     }
@@ -91,7 +93,8 @@ private:
         return true;
     }
 
-    // Into the folders that have changed since they were listed: what got another name may have been met by neither.
+    // Lists folders again that have changed since they were listed: a file that was renamed meanwhile may have been
+    // missed under both names. Returns false if there are none.
     bool lookAgain() {
         QVector<FilePtr> changed;
         const auto known = m_changed.get();
@@ -104,7 +107,7 @@ private:
         return true;
     }
 
-    // Without what has a task already.
+    // Returns the paths that have no task yet.
     QStringList newIn(const CloudFileBase& folder, const QStringList& paths) const {
         const auto known = m_tasks.book().byPaths(m_tasks.accountId(), paths, m_root->getseqNo(), folder.getlsid());
         QStringList found;
@@ -113,7 +116,7 @@ private:
         return found;
     }
 
-    // Refused before they have their rows, with which others may begin to work on them.
+    // Checks the new tasks before their rows are written: once a task has its row, a worker may begin with it.
     void take(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
         const TaskStore::Uploads uploads = make(folder, paths, notifyFlag);
         QVector<FilePtr> folders;
@@ -124,14 +127,15 @@ private:
         for (const FilePtr& next : qAsConst(folders)) list(next);
     }
 
-    // Since the listing a folder may have taken the place of a file, or the other way round: the task knows what is there.
+    // Marks the task as failed if its file or folder can't be uploaded. Goes by the task, not by the listing: a folder
+    // may have replaced a file since, or a file a folder.
     bool isRefused(const FilePtr& task) {
         const bool isFolder = task->nodeType == NodeFolder;
-        if (!isFolder && task::isOver(task->status)) return false;  // it has arrived, or a person doesn't want it
+        if (!isFolder && task::isOver(task->status)) return false;  // finished, or stopped by the user
         const upload::Code reason =
             upload::refuse(m_tasks, task, isFolder ? upload::FolderNameTooLong : upload::NoCode);
         if (reason) leaveOut(task);
-        // One that couldn't be read before is looked into now.
+        // The folder couldn't be read in an earlier scan, but now it can.
         if (!reason && task->scanFinished == SCAN_INCOMPLETE)
             m_tasks.modify(task->getlsid(), CloudDiskDb::scanFinished, SCAN_COMPLETE, true, false);
         return reason != upload::NoCode;
@@ -141,13 +145,14 @@ private:
         if (m_rules.failsApart && task->nodeType == NodeFolder) m_failed->append(task);
     }
 
-    // Many at a time: each hold of the book may mean a wait for others. Fewer where each look at the disk takes long.
+    // Makes the tasks of many files at once, because each time it may have to wait for the task book. If the local disk
+    // is slow, it makes them after 20 ms even if they are few.
     void addFiles(const FilePtr& folder, const QStringList& paths) {
         constexpr int MostAtOnce = 250, MostMs = 20;
         QStringList found;
         QElapsedTimer clock;
         const auto addFound = [&] {
-            found.removeDuplicates();  // some file systems list an entry twice when others come meanwhile
+            found.removeDuplicates();  // some file systems list a file twice if others are added meanwhile
             take(folder, found, 0);
             found.clear();
         };
@@ -161,7 +166,7 @@ private:
     }
 
     TaskStore::Uploads make(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
-        const bool namesRoot = &m_tasks == &cache();  // on the mounted drive that follows from the folders
+        const bool namesRoot = &m_tasks == &cache();  // the mounted drive's rows don't have it
         TaskStore::Uploads uploads = m_tasks.makeUploads(paths,
                                                          {folder->getlsid(),
                                                           {},
@@ -177,7 +182,7 @@ private:
         for (int i = 0; i < paths.size(); ++i) {
             if (uploads.all[i]) {
                 upload::setOrigin(*uploads.all[i], m_origin);
-            } else if (!mustStop()) {  // else refused together with all that comes after it
+            } else if (!mustStop()) {  // after a stop, all tasks are refused: no need to log each
                 CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                     << " plsid = " << folder->getlsid() << "| path = " << paths[i]
                     << "| makeUploadNode return failure. ";
@@ -195,9 +200,9 @@ private:
     const Era m_era;
     const std::shared_ptr<ThreadPool> m_pool;
     std::atomic<qint64> m_code{task::Ok};
-    Guarded<QVector<FilePtr>> m_failed;  // folders of which the host is still to hear
+    Guarded<QVector<FilePtr>> m_failed;  // folders that have failed; the host is told at the end
     static constexpr qint64 Unknown = -1;
-    Guarded<QHash<FilePtr, qint64>> m_changed;  // the folders, and when that was as they were listed
+    Guarded<QHash<FilePtr, qint64>> m_changed;  // each folder, with its change time when it was listed
 };
 
 }  // namespace
@@ -207,8 +212,9 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
                       scan);
 }
 
-// All that is to come in the folder waits for a person when this fails: so the service may be away for some seconds.
-// One that takes long to refuse isn't asked for minutes, as other folders wait for this thread.
+// If somebody has moved or renamed the upload's folder at the service, has it created again. After a failure the whole
+// upload may stop until the user starts it. So this tries again for up to 20 seconds, but not after a time-out, because
+// other folders wait for this thread.
 static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
     QElapsedTimer clock;
@@ -222,7 +228,7 @@ static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     }
 }
 
-// Returns true if an upload has an address from the service. While the service is away, those in work only fail in turn.
+// Returns whether any upload has an address from the service. While the service is away, uploads get none.
 static bool isAnythingSent() {
     const auto hasAddress = [](const FilePtr& task) {
         const auto file = task.dynamicCast<CloudFile>();
@@ -232,11 +238,13 @@ static bool isAnythingSent() {
     return std::any_of(inWork.begin(), inWork.end(), hasAddress);
 }
 
-// Nobody may tell where the folder is. While the service takes files, it isn't away: then what is on its way in the folder goes
-// on, and what is new follows it, also if somebody has moved it. A file that would replace something there asks once more.
+// Returns whether the scan ends because missMovedDirs() has failed. It goes on if other uploads are being sent, as the
+// service isn't away then. New files may go into a folder that was moved, but missMovedDirs() is called again before an
+// upload replaces a file there.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
-    constexpr int Looks = 30, PauseMs = 100;  // between two batches of small files nothing is sent
+    // Waits for up to three seconds, because nothing is sent between two batches of small files.
+    constexpr int Looks = 30, PauseMs = 100;
     for (int look = 1; look <= Looks && !scan.isRevoked(); ++look) {
         if (isAnythingSent()) return false;
         NetClient::pause(PauseMs);
@@ -247,7 +255,7 @@ static bool endsScan(qint64 code, const TaskScan& scan) {
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
-    if (scan && root == folder && &rules.tasks == &cache())  // the mounted drive replaces nothing
+    if (scan && root == folder && &rules.tasks == &cache())  // uploads to the mounted drive replace nothing
         if (const qint64 code = missMovedDirs(root, *scan); endsScan(code, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

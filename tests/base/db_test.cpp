@@ -274,8 +274,8 @@ TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     }
 }
 
-// The log file can't grow beyond 100 KB. When it is full, a transaction may fail, but the next one must find room in
-// the log.
+// No file can grow beyond 100 KB, and the log soon has this size. Then the library has to make room in it, and at most
+// one transaction may fail.
 TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n, s) VALUES (1, '')"));

@@ -1,4 +1,4 @@
-// File bytes over one exchange: what callers hear, and what reaches them.
+// Transfers of file bytes in a single exchange: which codes and bytes callers get.
 #include "net/filetransfer.h"
 
 #include <QBuffer>

@@ -167,7 +167,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
     CloudNetBase::FileList nodes;
     const struct {
         const char* path;  // below /kuvo/openApi/, unless it begins with a slash
-        const char* body;  // without the account's block, which all have that name the group like this
+        const char* body;  // without the account's block, which older requests have
         std::function<void(CloudGroupNet&)> send;
     } cases[] = {
         {"getGroupFileUploadURLV3",

@@ -12,7 +12,7 @@
 
 namespace {
 
-// A disk that takes no more than so many bytes.
+// A disk with room for so many bytes.
 struct FullDisk : QBuffer {
     qint64 room = 0;
     qint64 writeData(const char* data, qint64 length) override {

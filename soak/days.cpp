@@ -69,7 +69,7 @@ private:
     std::set<QString> m_private;
     bool m_isHeld = false;
     bool m_keepsOld;  // old versions stay: the library can't tell whose they are
-    // Made by other users.
+    // What other users have written at the target.
     std::shared_ptr<Guarded<QVector<Edit>>> m_edits = std::make_shared<Guarded<QVector<Edit>>>();
 };
 

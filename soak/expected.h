@@ -7,8 +7,8 @@
 
 #include "service/drive.h"
 
-// Returns the path, and after it the names that an item gets if this path is taken: those with a number. `gap` stands
-// before the number.
+// Returns the path, and then the paths with a number that an item may get if this one is taken. `gap` stands before the
+// number.
 std::vector<std::string> namesOf(const std::string& path, const std::string& gap = {});
 
 // Returns the file or folder with this path, and all that lies in it. The new paths begin after `name`.

@@ -111,7 +111,7 @@ QString Game::playRound(int number) {
 
 void Game::end() { m_player.end(); }
 
-// ---- what a person does ----
+// ---- what the user does ----
 
 QStringList Game::drawItems(bool withFolders, bool isHuge,
                             const std::function<void(const QString&, qint64, quint64)>& make) {
@@ -142,7 +142,7 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
 
 void Game::upload(bool isHuge) {
     Wish& wish = newWish(Uploads);
-    // The classic tree takes too long for this.
+    // The classic tree needs too long for a huge folder.
     if (isHuge && wish.space->entry == ClassicEntry) wish.space = &Spaces.first();
     const QString local = folder(wish);
     QDir().mkpath(local);
@@ -384,11 +384,11 @@ void Game::kill() {
     for (const auto& wish : m_wishes) {
         if (!lacksRows || wish->list != Uploads) continue;
         wish->hasNamesakes = true;
-        expectedOf(*wish).allowCopies();  // files whose arrival wasn't noted, and folders inside
+        expectedOf(*wish).allowCopies();  // copies of files whose arrival wasn't noted, and of folders inside
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }
-    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // without a small disk it was a limit of the killed process
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // without a SmallDisk only the killed process had a limit
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;  // also tasks of the other account: their rows may still wait for room
         for (const QString& name : wish->names) mayMiss(*wish, name);

@@ -42,7 +42,7 @@ private:
         // isTouched: something in one of its folders was stopped or changed. Then nobody knows exactly what must
         // arrive, so that folder isn't requested again.
         bool isLeftAlone = false, isTouched = false;
-        bool hasNamesakes = false;  // the final names are unknown, so nothing of it is changed
+        bool hasNamesakes = false;  // the final names are unknown, so its files aren't changed
         QStringList history;
         bool isWritten = true;  // false: the disk was full, so its tasks may have no rows
     };
@@ -128,7 +128,7 @@ private:
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);
     Wish& newWish(List list);
-    Expected& expectedOf(const Wish& wish);  // of the place where the files arrive
+    Expected& expectedOf(const Wish& wish);  // what is expected where its files arrive
     // Unfinished tasks whose local path contains `part`: the paths of paused and failed ones, and all others.
     struct OnTheWay {
         QJsonArray held;

@@ -68,7 +68,7 @@ void Game::awaitEnd() {
         // out whether its file may be missing.
         for (const QJsonValue& task : tasks) {
             if (!task["isCalledOff"].toBool()) continue;
-            // The path counts the tries, not the lsid: a folder that can't be made becomes another task each time.
+            // Tries are counted by path, not by lsid: a folder that can't be made becomes another task each time.
             const int attempt = ++tries[QString("%1 %2 ").arg(task["type"].toInt()).arg(task["entry"].toInt()) +
                                         task["place"].toString()];
             if (attempt == 8) note("given up: " + toText(task));

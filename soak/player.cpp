@@ -263,7 +263,7 @@ QJsonObject backUp(const QJsonObject&) {
 
 using Command = QJsonObject (*)(const QJsonObject&);
 std::vector<std::thread> hurried;  // calls that the game doesn't wait for
-Guarded<QJsonObject> answers;      // of these calls, by command
+Guarded<QJsonObject> answers;      // answers to `hurried`, by command
 
 // Passes the command as text. The thread sanitizer doesn't understand how Qt counts references, and would report a race
 // on a shared object.

@@ -13,7 +13,7 @@ static constexpr int Unavailable = 503;
 
 void Game::askAgain() {
     Wish* const wish = anyWish(true);
-    // There an upload joins the folder of its name.
+    // In a shared space a new folder is merged with the one that has its name.
     if (!wish || wish->list != Uploads || wish->space->isShared()) return;
     const QString name = m_random.of(wish->names);
     const QFileInfo local(folder(*wish) + name);

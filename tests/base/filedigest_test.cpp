@@ -29,8 +29,8 @@ protected:
     FileDigestRequest request{dir.filePath("file")};
 };
 
-// Returns the digest as a service computes it that has got the rest of a file: with the hash's inner state before the
-// rest, and the number of bytes before it.
+// Continues a hash as a service does that has only the rest of a file. It also knows the hash's inner state before the
+// rest, and how many bytes came before.
 QString continued(const ChainedHash::Words& words, qint64 before, const QByteArray& rest) {
     SHA256_CTX context;
     SHA256_Init(&context);
@@ -93,7 +93,7 @@ TEST_F(FileDigestTest, AFileThatFailsOrChangesGivesNoDigest) {
     write(bytes);
     request.progress = [&](qint64 done) {
         if (done != bytes.size()) return;
-        QFile file(request.path);  // changes a byte that was read already, and no size
+        QFile file(request.path);  // changes a byte that was read already; the size stays
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
         file.write("x");
         file.flush();

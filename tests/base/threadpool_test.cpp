@@ -14,7 +14,7 @@
 using namespace std::chrono_literals;
 
 namespace {
-// Its jobs wait until open() is called. holds() waits until so many jobs are there.
+// Its jobs wait until open() is called. holds(n) waits until n jobs are there.
 class Gate {
 public:
     std::function<void()> job() {
@@ -43,7 +43,7 @@ private:
     bool isOpen = false;
 };
 
-// The system refuses the first threads of this pool, as many as `refusals` says.
+// A pool for which the system refuses the next `refusals` threads.
 class UnluckyPool : public ThreadPool {
 public:
     UnluckyPool(unsigned min, unsigned max, std::atomic<int>& refusals, std::atomic<int>& attempts)

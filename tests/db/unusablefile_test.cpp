@@ -213,7 +213,7 @@ TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {
     const int id = tree().add(node(106, "first"), false);
     ASSERT_TRUE(categories().saveClassifiedQueryFiles(pictures(), QVector<CloudFile2>(1)));
     db();
-    // The files can't get more pages. The stores share these connections.
+    // The stores share these connections. So their files can't get more pages.
     File().run("PRAGMA max_page_count=1");
     File("classifieddb", "").run("PRAGMA max_page_count=1");
     EXPECT_EQ(tree().add(node(106, big), false), -1);

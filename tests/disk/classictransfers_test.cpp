@@ -50,7 +50,7 @@ protected:
         return task;
     }
     qint64 upload(const CloudFileBasePtr& task) { return classic().uploadEx(task->getlsid(), {}); }
-    // To so many requests the service answers that it has all bytes, but that the upload isn't complete.
+    // Lets the service say that it has all bytes, but that the upload isn't complete. `answers`: how many times.
     void keepOpen(const CloudFileBasePtr& task, int answers) {
         const QByteArray open = R"({"result":{"resultCode":"0"},"uploadTaskInfos":[{"taskID":")" +
                                 task.staticCast<CloudFile>()->gettaskId().toUtf8() +
@@ -237,7 +237,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     EXPECT_EQ(space().read("a(1).txt"), "text");
     EXPECT_EQ(task->getsid(), space().id("a(1).txt"));
 
-    // The same, but the process ends before it has looked for the file.
+    // Now the process ends before it has looked for the file.
     space().put("b.txt", "other");
     service.put("elsewhere.txt", "more");
     task = addShared(put("b.txt", "more"));
@@ -408,7 +408,7 @@ TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
 }
 
-// This also holds for a small file. Its first try uses the connection of an earlier download.
+// A small file is first tried over the connection of an earlier download. It gets no more tries than a larger one.
 TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     LinkReports reports;
     for (const qint64 size : {qint64(1000), 1_MiB}) {

@@ -191,8 +191,7 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
-// If the upload asks again, the service sees that the file is there. But it doesn't see this if the file had to get
-// another name.
+// If the upload asks again, the service sees that the file is there, but not if the file had to get another name.
 TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     service.put("there.txt", "known");
     enum Way { Lost, PageOfAGateway, LookedForInVain, InBatch };

@@ -56,7 +56,8 @@ protected:
     // The host's hook waits as long as the result exists.
     std::unique_lock<std::mutex> holdHost() { return std::unique_lock(m_taking); }
 
-    // Waits until the host has been told so many lines, and takes all lines. There may be fewer after the time limit.
+    // Waits until the host has been told `count` lines. Returns and clears all lines; after the time limit there may be
+    // fewer.
     QStringList told(int count = 1) {
         m_bell.await([&] { return countTold() >= count; }, Limit);
         const std::lock_guard lock(m_mutex);
@@ -67,8 +68,8 @@ protected:
         return m_told.size();
     }
 
-    // Checks the result of each command: first if the companion obeys it, then if it refuses it with a number, with a
-    // text that is no number, and with an answer that nobody can read.
+    // Checks the result of each command if the companion obeys, if it refuses with a number or with another text, and
+    // if nobody can read its answer.
     struct Command {
         const char* word;
         std::function<int()> call;

@@ -129,7 +129,7 @@ TEST(ServiceChannelEnds, WhatIsAskedWhileTheChannelIsBeingMadeIsAnswered) {
     EXPECT_EQ(channel.answered, "first");
 }
 
-// When the process ends, what an answer needs is about to be destroyed.
+// When the process ends, the objects that an answer needs are destroyed.
 TEST(ServiceChannelEnds, NothingIsAnsweredOnceTheProcessEnds) {
     const auto askAtTheEnd = [] {
         HostHooks hooks;

@@ -58,7 +58,7 @@ protected:
         }
     }
 
-    // Calls `transfer`, and pauses the task when so many bytes have arrived. Returns the transfer's code.
+    // Calls `transfer`, and pauses the task as soon as `bytes` have arrived. Returns the transfer's code.
     qint64 pauseAt(qint64 bytes, const CloudFileBasePtr& task, const std::function<qint64()>& transfer) {
         std::thread person([&] {
             EXPECT_TRUE(eventually([&] { return task->currentSize >= bytes; }));
@@ -503,7 +503,7 @@ TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     }
 }
 
-// This also holds for files that are found later.
+// Files that are added later get the same error.
 TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);
     put("up/in/a", "text");
@@ -623,7 +623,7 @@ TEST_F(MountTransfers, ALongPathIsNoTrouble) {
     EXPECT_EQ(readFile(folder + '/' + name), "text");
 }
 
-// This also holds for a file that is so large that reading it again takes long.
+// A large file is checked for damage, too, although reading it again takes long.
 TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
     const QByteArray content = noise(101_MiB), own = "the person's own";
     service.mounted().put("big", content);

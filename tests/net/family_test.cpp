@@ -433,7 +433,7 @@ TEST_F(FamilyRoad, FilesMoveBetweenTheDriveAndTheFamily) {
     EXPECT_EQ(service.read("b.txt"), "from the family") << "the first was copied before the second failed";
     EXPECT_EQ(result.failedContentList, QStringList{"gone"});
 
-    // The same copies, made by tasks of the service that take a while.
+    // Now tasks of the service copy the files, which takes a while.
     service.keepTasksRunning(2);
     request.taskType = 1;
     request.sourceType = FamilySpace;

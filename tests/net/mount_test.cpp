@@ -142,7 +142,7 @@ TEST_F(MountedDrive, MeasuresAFileThatAHostOnlyNames) {
     }
 }
 
-// Requests to other drives have more fields, which this service doesn't know.
+// Requests to other drives have more fields. The service of the mounted drive doesn't ask for them.
 TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
     service.mounted();
     const auto client = mounted();

@@ -332,7 +332,7 @@ TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
     AccountNetConfig::instance()->set(config);
     const struct {
         QString url;
-        bool fromAPage, fromTheService;  // whether it gets the login if a page, or the service, has named it
+        bool fromAPage, fromTheService;  // whether the URL gets the login if a page, or the service, has named it
     } cases[] = {
         {service.https() + "/a", true, true},
         {service.http() + "/a", false, true},  // the service has a secure address, too

@@ -218,7 +218,7 @@ TEST_F(Coordinators, aPartThatThrowsHasFailed) {
     EXPECT_EQ(SliceFinished, queue.slices[2].state);
 }
 
-// A part counts only if the file is unchanged, whatever the service says.
+// A part counts as finished only if the file is unchanged, whatever the service says.
 TEST_F(Coordinators, uploadNoticesAChangedFile) {
     enum What { Written, Replaced, Deleted };
     for (const What what : {Written, Replaced, Deleted}) {
@@ -242,7 +242,7 @@ TEST_F(Coordinators, uploadNoticesAChangedFile) {
     }
 }
 
-// If all parts were confirmed in an earlier run, no slice reads the file again.
+// If all parts were confirmed in an earlier run, no slice reads the file. A change must be noticed all the same.
 TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     Script script;
     SliceUploadQueue queue;

@@ -165,7 +165,7 @@ TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
     const QByteArray remote = noise(12_MiB);
     kit.cloud.put("a.bin", remote);
     kit.cloud.answerRangeWithWholeFile();
-    kit.cloud.cutAfter(10_MiB);  // so many bytes need more than one write
+    kit.cloud.cutAfter(10_MiB);  // 10 MiB need more than one write
     kit.cloud.cutAfter(100000, {{}, {}, 2});
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;

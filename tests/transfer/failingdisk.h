@@ -3,7 +3,7 @@
 // fail.
 #include <atomic>
 
-extern std::atomic<int> failingSyncs;  // so many of the next calls report that bytes were lost
+extern std::atomic<int> failingSyncs;  // how many of the next calls report lost bytes
 // isDiskLocal: the next files seem to lie on a disk of this machine, not on a network disk. failsAtOnce: writing a
 // whole disk through fails. writtenAtOnce: how often that was tried.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;

@@ -233,7 +233,7 @@ TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
         }
 }
 
-// The same with the real task database.
+// Here the checkpoints lie in the real task database.
 TEST(SlicedTransfers, goOnFromTheTaskDatabase) {
     TransferKit kit;
     DbBase::setDataFolder(kit.folder.path());

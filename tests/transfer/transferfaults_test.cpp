@@ -118,7 +118,7 @@ TEST_P(Faults, LeaveADownloadRightOrRefused) {
             EXPECT_TRUE(isAmong(outcome.code, trouble)) << outcome.code;
             EXPECT_EQ(1, outcome.count);
             const QByteArray local = readFile(kit.path("a"));
-            // So many bytes must be right, because the next attempt goes on after them.
+            // All bytes that it reports must be right, because the next attempt goes on after them.
             const qint64 good = qMax<qint64>(0, outcome.progress);
             EXPECT_EQ(outcome.code == 0, good == end - start + 1);
             EXPECT_TRUE(local.mid(int(start), int(good)) == remote.mid(int(start), int(good)));

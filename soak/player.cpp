@@ -124,8 +124,8 @@ QVector<QString> lsids(const QJsonObject& command) {
     return found;
 }
 
-// Returns the rows of the tasks that a click means on the mounted drive or in the classic tree. Their lists show single
-// files, so a click on a folder means everything in it.
+// Returns the rows of the tasks that a click means on the mounted drive or in the classic tree. Their lists don't
+// show what a folder contains, so a click on a folder means everything in it.
 QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
     const bool isFinished = command["type"] == Finished;
     const bool isUp = command["type"] == Uploads || command["isUpload"].toBool();

@@ -1,6 +1,5 @@
-// One folder is uploaded or downloaded again and again. Meanwhile users edit at both ends, put another folder in its
-// place, and interrupt transfers. Whatever names, sizes and dates the files have: in the end each content that somebody
-// wrote exists, and none exists twice.
+// A folder is transferred again and again. Meanwhile users edit at both ends, put another folder in its place, and
+// interrupt transfers. In the end each content that somebody wrote must exist, and none twice.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,7 +1,7 @@
 #pragma once
-// What must lie in one place after all transfers have ended: for each path the contents that are right. There are
-// several if the file was changed during its transfer. If it was stopped or removed, it may also be missing. An item
-// that was requested twice may have another name, or lie there under both.
+// What must lie in one place after all transfers have ended: the right contents for each path. A file that was changed
+// during its transfer has several. What was stopped or removed may be missing. What was requested twice may have
+// another name, or both.
 #include <set>
 #include <vector>
 
@@ -29,8 +29,8 @@ public:
     void mayBeDoubled(const std::vector<std::string>& names);
     // The item existed before the transfer. It must still be there with one of these contents, even after mayMiss().
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // Files and folders may also lie there as copies with a number. The service may create one long after the request's
-    // connection has broken. By then the library has looked for it in vain and repeated the request.
+    // Files and folders may also lie there as copies with a number: the service may carry out a request long after its
+    // connection broke, when the library has already repeated it.
     void allowCopies() { m_mayHaveCopies = true; }
     // Returns one line for each difference.
     QStringList compare(const FileTree& found) const;

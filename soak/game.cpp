@@ -378,8 +378,8 @@ void Game::kill() {
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    // If a full disk kept a folder's row from being written, the restarted library doesn't know that this folder at the
-    // service is its own. It makes another one with a number. Rows are written a moment after the disk has room again.
+    // If a full disk kept a folder's row from being written, the restarted library doesn't know that the service's
+    // folder is its own, and makes another one. Rows are written a moment after the disk has room again.
     const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
         if (!lacksRows || wish->list != Uploads) continue;
@@ -412,8 +412,7 @@ void Game::changeFile() {
         const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        // After a kill or a login during the upload the library doesn't know which file this one replaces. Then the new
-        // version comes beside the old one.
+        // After a kill or a login the library doesn't know which file this upload replaces. Then both versions stay.
         for (const std::string& either : namesOf(wish->place + name.toStdString()))
             expectedOf(*wish).allow(either, localContent(path));
         return;
@@ -427,8 +426,8 @@ void Game::changeFile() {
     // A killed process may have left a file without a row. The library takes it for the user's own, and puts the new
     // version beside it.
     for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
-    // The classic API tells how a file in the safe box has changed only if the request names its folder. Pages don't
-    // name it. So the file fails until it is requested from a new list.
+    // The classic API tells how a safe-box file has changed only if the request names its folder, which pages don't do.
+    // So the file fails until it is requested from a new list.
     const Space& space = *wish->space;
     if (space.entry == ClassicEntry && space.type == SafeBoxSpace && !name.contains('/')) mayMiss(*wish, name);
 }
@@ -505,8 +504,8 @@ void Game::syncFolder() {
     }
 }
 
-// The library finds this program by its name, whoever has started it. So only a game with process ids of its own has
-// one: another game's library could find it, too.
+// The library finds this program by its name. Without process ids of its own, a game could meet the program of another
+// game.
 void Game::backupDisk() {
     const bool isAlone = getpid() == 1;
     const int kind = m_random.below(10);
@@ -601,8 +600,8 @@ Expected& Game::expectedOf(const Wish& wish) { return wish.list == Downloads ? m
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     const std::string path = wish.place + name.toStdString();
-    // The classic tree creates a folder only with its first file, unless the folder was empty when it was listed. So
-    // without its files the folder may be missing, too.
+    // The classic tree creates a folder with its first file, unless the folder is empty. So without its files it may be
+    // missing, too.
     const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
     comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
 }

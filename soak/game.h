@@ -1,7 +1,6 @@
 #pragma once
-// Plays an impatient user with bad luck, and judges the result. A game has rounds. In each the user requests, stops and
-// changes files, while the game disturbs the library and the service. Then all disturbances end, and the files must be
-// as they were requested.
+// Plays an impatient user with bad luck, and judges the result. In each round the user requests, stops and changes
+// files, while the game disturbs the library and the service. When all that has ended, the files must be as requested.
 #include <QElapsedTimer>
 #include <QJsonArray>
 #include <QMap>
@@ -38,9 +37,8 @@ private:
         QStringList names;   // the requested items, relative to the folder that they lie in
         std::string place;   // what stands before these names in Expected
         QStringList inside;  // relative paths of all files and folders in the request
-        // isLeftAlone: no click stops it by itself, and its files aren't changed any more.
-        // isTouched: something in one of its folders was stopped or changed. Then nobody knows exactly what must
-        // arrive, so that folder isn't requested again.
+        // isLeftAlone: it isn't changed any more, or stopped by a click of its own.
+        // isTouched: something in one of its folders was stopped or changed, so nobody knows exactly what must arrive.
         bool isLeftAlone = false, isTouched = false;
         bool hasNamesakes = false;  // the final names are unknown, so its files aren't changed
         QStringList history;

@@ -1,6 +1,6 @@
-// Users log in and out in the middle of requests and clicks. What was accepted goes on by itself after its user's next
-// login. What was paused stays paused, and nobody else gets any of the files. The classic tree also pauses at a logout
-// what it is transferring.
+// Users log in and out in the middle of requests and clicks. Accepted tasks go on by themselves after their user's next
+// login. Paused ones stay paused, and nobody else gets any of the files. At a logout the classic tree also pauses what
+// is running.
 #include <QDir>
 #include <QDirIterator>
 #include <QElapsedTimer>

@@ -20,8 +20,7 @@ void Game::askAgain() {
     if (local.exists() && !(local.isDir() && wish->isTouched)) askAgainFor(*wish, name);
 }
 
-// The first upload of this item may have arrived, be on its way, be stopped or have failed. After the second request
-// all of the item must arrive as it is now.
+// The item may have arrived, be on its way, be stopped or have failed. In the end all of it must be there as it is now.
 void Game::askAgainFor(Wish& wish, const QString& name) {
     ask("quiet");  // a stop that is still being carried out could also stop the new request
     note("ask again for " + name, &wish);
@@ -40,8 +39,8 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
     request(wish, "upload", uploadOf(wish, {name}, batch));
 }
 
-// Stops files of a folder while the service refuses to create files. The library has found them, but the service
-// doesn't know them yet. They must not go up, however often their folder is started or scanned after that.
+// Stops files of a folder that the library has found, but can't announce, because the service refuses new files. They
+// must not go up, however often their folder is started or scanned after that.
 void Game::stopUnsent() {
     m_service.clearFaults();
     for (const char* call : {"/file/create", "/file/batchCreate", "UploadURL", "IUploadAndDownload"})

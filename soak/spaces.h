@@ -15,8 +15,8 @@ struct Space {
     int platform;  // of a family or group: see Community::platform
     int share;     // percentage of the requests that go there
     bool isShared() const { return isSharedSpace(type); }
-    // True if a new version may come beside the old one. In these spaces a file exists as soon as the service has its
-    // last byte, and what is saved after that becomes another file.
+    // True if a new version may come beside the old one: in these spaces a file exists as soon as its last byte has
+    // arrived, and what is saved after that becomes another file.
     bool keepsBoth() const { return entry != DiskEntry || (isShared() && platform == 0); }
 };
 extern const QVector<Space> Spaces;

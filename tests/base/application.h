@@ -1,6 +1,6 @@
 #pragma once
-// Creates the application object that event loops and timers need. It is never deleted, because threads of the library
-// may end after the tests. Programs keep their files in a temporary home, as other tests may run at the same time.
+// Creates the application object that event loops and timers need. It is never deleted, because threads may outlast the
+// tests. The home folder is temporary, as other tests may run at the same time.
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>

@@ -181,8 +181,8 @@ TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(3), "background jobs still run");
 }
 
-// A job may go on after the time limit. What it uses must exist until the process has ended, and the process must end
-// with the host's exit code.
+// A job may go on after the time limit. Until the process has ended, it must find what it uses, and the host's exit
+// code must stay.
 TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     enum Ender { Main, OtherThread, Job };
     const auto work = [](Ender ender) {
@@ -308,8 +308,8 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
     EXPECT_TRUE(ids->getBufferList().isEmpty());
 }
 
-// The consumers of the first round don't end when they are stopped, and one keeps the place for large ids. The new
-// consumers must have a place for a large id, too.
+// A consumer of the first round is stopped, but still works on a large id. The next consumers must have a place for a
+// large one, too.
 TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
     constexpr int small = 1, large = 100;
     ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return Turns::Kind{id >= large}; });

@@ -29,8 +29,8 @@ protected:
     FileDigestRequest request{dir.filePath("file")};
 };
 
-// Continues a hash as a service does that has only the rest of a file. It also knows the hash's inner state before the
-// rest, and how many bytes came before.
+// Continues a hash like a service that gets only the end of a file, with the hash's inner state and the length before
+// it.
 QString continued(const ChainedHash::Words& words, qint64 before, const QByteArray& rest) {
     SHA256_CTX context;
     SHA256_Init(&context);

@@ -16,8 +16,7 @@
 
 using namespace std::chrono_literals;
 
-// Tasks run when they are due, in whatever order they were added. Tasks that are due at the same time may run on
-// several threads.
+// The order in which tasks were added doesn't matter. Tasks that are due together may run on several threads.
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
     std::mutex mutex;
     std::set<int> ran;

@@ -181,8 +181,8 @@ TEST_F(Migration, TransferListsOfTheOldTreeMoveOnceAndCompletely) {
     EXPECT_EQ(answer("SELECT COUNT(*) FROM CloudFile"), "5");
 }
 
-// An old client's file, made without the library. It has another journal mode, lacks newer columns, and has tasks with
-// the same lsid. Some names of its indexes belong to other tables today, and one table is unknown.
+// An old client's file, made without the library: with another journal mode, missing columns, repeated lsids, index
+// names that another table has today, and an unknown table.
 TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
     sqlite3* handle = nullptr;
     ASSERT_EQ(sqlite3_open(dir.filePath("clouddb.db").toUtf8(), &handle), SQLITE_OK);

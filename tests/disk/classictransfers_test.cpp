@@ -257,7 +257,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
 }
 
 // The first request had no effect. Much later another one makes the file, but its answer gets lost, and the process
-// ends before it has looked for the file.
+// ends.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThereOnce) {
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");

@@ -324,8 +324,7 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
 }
 
-// The bytes may lie on another server, and everybody on the way can read a plain connection. So the login must not be
-// sent there.
+// The bytes may lie on another server, and everybody can read a plain connection. The login must not be sent there.
 TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
     NetConfigValues config = AccountNetConfig::instance()->values();
     config.deviceInfo = "device";

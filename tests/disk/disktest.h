@@ -1,6 +1,6 @@
 #pragma once
-// The PDS disk manager with a service. An account is logged in, and there are no tasks. No loop runs: a test calls the
-// manager as a worker would. Completed uploads are reported by other threads.
+// The PDS disk manager with a service, an account that is logged in, and no tasks. No loop runs: a test calls the
+// manager as a worker would. Other threads report completed uploads.
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -25,8 +25,8 @@ protected:
         cache().book().open(Gate::StopUploads);
         while (!queues().isUploadQueueEmpty()) queues().takeUploadTask();
         while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
-        // The threads that report uploads may write rows after the runs have ended. They would create a new database,
-        // and the next test would find it.
+        // Threads that report uploads may still write rows. They would create a new database, and the next test would
+        // find it.
         EXPECT_TRUE(queues().awaitPools(std::chrono::seconds(20)));
         CloudDiskDb::destroy();
         PdsDiskManager::setCurrent(nullptr);

@@ -1,4 +1,3 @@
-// Downloads of files, as workers and hosts start them.
 #include <thread>
 
 #include "cache/sameness.h"

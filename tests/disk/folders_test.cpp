@@ -398,8 +398,8 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
     }
 }
 
-// An earlier upload has made this folder, and its tasks are deleted. The repair uses the folder only if the history
-// knows it in the right place. Otherwise it makes another one with a number.
+// An earlier upload has made this folder, and its tasks are deleted. The repair uses the folder if the history knows it
+// in the right place, and else makes another one with a number.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     service.drive().makeOlder("up/in/deep", 60);
     cache().deleteCacheByPath(in);  // the folder above must be found all the same

@@ -1,6 +1,6 @@
 #pragma once
-// The manager of the mounted drive with a service. An account is logged in and has the drive, and there are no tasks.
-// No loop runs: a test calls the manager as a host would.
+// The mounted drive's manager with a service, an account that is logged in and has the drive, and no tasks. No loop
+// runs: a test calls the manager as a host would.
 #include "cache/taskcodes.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"

@@ -1,4 +1,3 @@
-// What the host's pages request from the mounted drive.
 #include "mounttest.h"
 
 namespace {

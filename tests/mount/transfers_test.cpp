@@ -1,4 +1,3 @@
-// Transfers with the mounted drive, made by calls of its manager.
 #include <QJsonDocument>
 #include <thread>
 
@@ -561,8 +560,7 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
 }
 
-// A host gets 0 after a pause, as that is no failure. A loop needs the code: if it ended the run with 0, the task would
-// be finished.
+// For a host a pause is no failure, so it gets 0. But a loop would finish the task if it ended the run with 0.
 TEST_F(MountTransfers, ALoopHearsThatItsTaskIsPaused) {
     service.mounted().put("there", "text");
     for (const CloudFileBasePtr& task : {addUpload(put("new", "text")), CloudFileBasePtr(want("there"))}) {

@@ -1,4 +1,3 @@
-// Transfers of file bytes in a single exchange: which codes and bytes callers get.
 #include "net/filetransfer.h"
 
 #include <QBuffer>

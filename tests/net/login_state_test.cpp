@@ -256,8 +256,8 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource({});
 }
 
-// The library logs in again with the password that it remembers. If the service refuses this password, the user is
-// told, once for each login that has ended. Otherwise nothing would work any more, and nobody would know why.
+// The library logs in again with the password that it remembers. Only if the service refuses this password, the user is
+// told, once for each login that has ended. Without that nothing would work, and nobody would know why.
 TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     logIn(newToken());
     QByteArray refusal;

@@ -1,4 +1,3 @@
-// The mounted drive: its requests, and how answers are read.
 #include "net/mount/cloudmountpdsnet.h"
 
 #include "liecases.h"

@@ -1,6 +1,6 @@
 #pragma once
-// For all tests of requests: tries follow each other without a pause, and there is a folder for local files. The log is
-// at its most verbose level, and may contain no secret at the end.
+// For all tests of requests: there are no pauses between tries, and there is a folder for local files. The log has all
+// levels, and must contain no secret at the end.
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>

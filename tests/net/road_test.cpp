@@ -81,7 +81,6 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     back.seek(0);
     EXPECT_EQ(back.readAll(), large);
 
-    // Several threads fetch their slices with one client.
     QVector<QByteArray> slices(4);
     std::vector<std::thread> threads;
     for (int i = 0; i < slices.size(); ++i) {

@@ -1,4 +1,3 @@
-// File versions, batch tasks and searches with the service.
 #include <QBuffer>
 #include <QJsonDocument>
 

@@ -4,8 +4,8 @@
 #include <atomic>
 
 extern std::atomic<int> failingSyncs;  // how many of the next calls report lost bytes
-// isDiskLocal: the next files seem to lie on a disk of this machine, not on a network disk. failsAtOnce: writing a
-// whole disk through fails. writtenAtOnce: how often that was tried.
+// isDiskLocal: the next files seem to lie on a disk of this machine. failsAtOnce: the disk can't be written through as
+// a whole. writtenAtOnce: how often that was tried.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;
 extern std::atomic<int> writtenAtOnce;
 extern std::atomic<bool> isWindowsShare;  // files seem to lie on a Windows share

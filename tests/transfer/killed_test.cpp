@@ -1,5 +1,5 @@
-// Processes are killed or ended during a transfer, again and again. The next process goes on from the checkpoints. Each
-// process is this same program, started again with its parameters in the environment.
+// Processes are killed or ended during a transfer, again and again, and the next one goes on from the checkpoints. Each
+// is this same program, started again with its parameters in the environment.
 #include <gtest/gtest.h>
 
 #include <QProcess>
@@ -19,8 +19,8 @@ QString given(const char* name) { return qEnvironmentVariable(name); }
 
 struct Killed : testing::Test {
     // Runs the transfer in a process of its own, and kills it at some moment after its first request for bytes. Every
-    // third process is asked to end instead. Returns the run's result, or -2 if the process ended before. The first run
-    // can't finish.
+    // third process is asked to end instead. Returns the run's result, or -2 if it was interrupted, as the first run
+    // always is.
     int runInProcess(const char* test, const QMap<QString, QString>& environment) {
         kit.cloud.clearFaults();
         kit.cloud.slow(4_MiB);

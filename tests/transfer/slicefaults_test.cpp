@@ -1,5 +1,5 @@
-// Whole transfers while things go wrong. After each run the file is right, or the code says why not, and the next run
-// goes on. In the end all bytes are compared. The faults come at random places.
+// Whole transfers with faults at random places. After each run the file is right, or the code says why not and the next
+// run goes on. In the end all bytes are compared.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 

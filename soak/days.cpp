@@ -1,5 +1,5 @@
 // A folder is transferred again and again. Meanwhile users edit at both ends, put another folder in its place, and
-// interrupt transfers. In the end each content that somebody wrote must exist, and none twice.
+// interrupt transfers. Afterwards no content may be lost that nobody has overwritten, and none may be there too often.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -67,7 +67,7 @@ private:
     std::set<std::string> m_allowed;      // contents that may be there any number of times
     std::set<QString> m_private;
     bool m_isHeld = false;
-    bool m_keepsOld;  // old versions stay: the library can't tell whose they are
+    bool m_keepsOld;  // old versions may stay: the library can't tell whose they are
     // What other users have written at the target.
     std::shared_ptr<Guarded<QVector<Edit>>> m_edits = std::make_shared<Guarded<QVector<Edit>>>();
 };
@@ -285,7 +285,7 @@ void Game::Days::sleep() {
         m_game.logOut();
         m_game.logIn(m_game.m_account);
     }
-    // The library forgets which file an interrupted transfer was to replace.
+    // The library may have forgotten which file an interrupted transfer was to replace.
     if (isKilled || (isLoggedOut && m_isHeld)) {
         m_keepsOld = true;
         allowAll();
@@ -323,7 +323,7 @@ void Game::Days::click(Click click, const QJsonArray& places) {
                          {"paths", places}});
 }
 
-// Waits until all transfers of the folder have ended. Paused and failed ones are started again up to three times.
+// Waits until no transfer of the folder moves any more. Starts paused and failed ones again, up to three times.
 void Game::Days::awaitEvening() {
     QElapsedTimer clock;
     clock.start();

@@ -29,8 +29,8 @@ public:
     void mayBeDoubled(const std::vector<std::string>& names);
     // The item existed before the transfer. It must still be there with one of these contents, even after mayMiss().
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // Files and folders may also lie there as copies with a number: the service may carry out a request long after its
-    // connection broke, when the library has already repeated it.
+    // Files and folders may also lie there as copies with a number. For example, the service may carry out a request so
+    // late that the library has already repeated it.
     void allowCopies() { m_mayHaveCopies = true; }
     // Returns one line for each difference.
     QStringList compare(const FileTree& found) const;

@@ -370,7 +370,7 @@ void Game::logOut() {
         if (tries == Slowdown) throw Failure{"the logout gives up"};
 }
 
-// ---- what happens to them ----
+// ---- what happens to the transfers ----
 
 void Game::kill() {
     constexpr int MsForRows = 5000;
@@ -388,7 +388,7 @@ void Game::kill() {
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }
-    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // without a SmallDisk only the killed process had a limit
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // without a real small disk only the killed process had a limit
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;  // also tasks of the other account: their rows may still wait for room
         for (const QString& name : wish->names) mayMiss(*wish, name);
@@ -412,7 +412,7 @@ void Game::changeFile() {
         const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        // After a kill or a login the library doesn't know which file this upload replaces. Then both versions stay.
+        // After a kill or a login the library may not know which file this upload replaces. Then both versions stay.
         for (const std::string& either : namesOf(wish->place + name.toStdString()))
             expectedOf(*wish).allow(either, localContent(path));
         return;
@@ -454,7 +454,7 @@ void Game::renameFile() {
     Wish* const wish = anyWish(true);
     if (!wish || wish->list != Uploads) return;
     const QString name = m_random.of(wish->inside), fresh = name + "2";
-    if (name.endsWith('/') || !name.contains('/')) return;  // requested items must arrive under their own names
+    if (name.endsWith('/') || !name.contains('/')) return;  // uploads find requested items by their names alone
     note("rename " + name, wish);
     wish->isTouched = true;
     const QString local = folder(*wish);
@@ -600,8 +600,8 @@ Expected& Game::expectedOf(const Wish& wish) { return wish.list == Downloads ? m
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     const std::string path = wish.place + name.toStdString();
-    // The classic tree creates a folder with its first file, unless the folder is empty. So without its files it may be
-    // missing, too.
+    // The classic tree creates a local folder with its first file, unless the folder is empty. So without its files it
+    // may be missing, too.
     const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
     comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
 }

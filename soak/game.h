@@ -133,7 +133,7 @@ private:
         QStringList moving;
     };
     OnTheWay onTheWay(Entry entry, const QString& part);
-    void mayMiss(const Wish& wish, const QString& name);  // after it was stopped or removed
+    void mayMiss(const Wish& wish, const QString& name);  // for example after it was stopped
     QString folder(const Wish& wish) const;               // the local folder of these uploads or downloads
     // Writes to the file "history", which helps to explain a failure.
     void note(const QString& text, Wish* wish = nullptr);

@@ -17,8 +17,7 @@ static constexpr int MostThreads = 190;  // threads without work end after a whi
 // Since the first round of the process. Each round leaves some tasks in memory.
 static constexpr int MostGrowthKib = 200'000 * Slowdown;
 
-// Starts everything again for both accounts. The one that is logged in now comes last, so that the next checks find it
-// logged in.
+// Starts everything again for both accounts. The one that is logged in now comes last, and is logged in afterwards.
 void Game::makePeace() {
     note("peace");
     m_service.clearFaults();

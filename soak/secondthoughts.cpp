@@ -99,8 +99,8 @@ void Game::editUnconfirmed() {
     m_service.clearFaults();
 }
 
-// Waits until no task of the list runs any more. A click on the whole list must reach all its tasks, even after a
-// change of the account.
+// Waits until a click on the whole list has paused or stopped all its tasks. It must reach them even after a change of
+// the account.
 void Game::awaitObedience(List list, Entry page, Click click) {
     ask("quiet");
     QElapsedTimer clock;

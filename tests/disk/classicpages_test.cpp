@@ -192,7 +192,7 @@ TEST_F(ClassicPagesTest, WhatIsCopiedAndDeletedSaysWhetherAllOfItWas) {
     }
 }
 
-// Requests that would put files onto the user's own drive aren't sent. The service decides about all others.
+// Some requests name another space, but would put the files onto the user's own drive. Only these aren't sent.
 TEST_F(ClassicPagesTest, OnlyWhatWouldLandOnTheOwnDriveIsntSent) {
     enum Way { CopyNow, Copy, Move };
     const struct {

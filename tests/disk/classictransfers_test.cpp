@@ -119,7 +119,7 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// Reading a large file for its digest takes minutes. If it is stopped meanwhile, it must not be uploaded.
+// Reading a large file for its digest takes minutes. If it is paused meanwhile, nothing may be sent.
 TEST_P(ClassicTransfersTest, AStopIsNoticedWhileAFileIsRead) {
     const QString path = put("large.bin", "x");
     ASSERT_TRUE(QFile::resize(path, 100_GiB));
@@ -136,7 +136,7 @@ TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
     const QString path = put("closed.txt", "text");
     const auto task = addShared(path);
     ASSERT_TRUE(QFile::setPermissions(path, {}));
-    const QString folder = QFileInfo(path).path();  // other users can enter it and see the file
+    const QString folder = QFileInfo(path).path();  // its group can enter it and see the file
     ASSERT_TRUE(QFile::setPermissions(folder, QFile::permissions(folder) | QFile::ExeGroup));
     if (geteuid() == 0) setfsuid(65534);  // root could read the file
     const qint64 code = upload(task);
@@ -237,7 +237,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     EXPECT_EQ(space().read("a(1).txt"), "text");
     EXPECT_EQ(task->getsid(), space().id("a(1).txt"));
 
-    // Now the process ends before it has looked for the file.
+    // Now the process can't look for the file before it ends.
     space().put("b.txt", "other");
     service.put("elsewhere.txt", "more");
     task = addShared(put("b.txt", "more"));
@@ -358,8 +358,8 @@ TEST_P(ClassicTransfersTest, ADownloadGoesOnOnlyWithTheContentThatWasBegun) {
     }
 }
 
-// Collects the host's reports about download addresses. Each is a text of two digits: 1 for the faster address and 0
-// for the other, then the state.
+// Collects what the host is told about download addresses. Each report becomes two digits: 1 for the faster address or
+// 0 for the other, then the state (0 begins, 1 succeeded, 2 failed).
 class LinkReports {
 public:
     explicit LinkReports(const std::function<void(int state)>& onState = {}) {
@@ -500,7 +500,8 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
     }
 }
 
-// Each request tells about the client, and names its range in two headers. Files of shared spaces need no login.
+// Each request tells about the client. If it asks for a range, it does so in two headers. Files of shared spaces need
+// no login.
 TEST_P(ClassicTransfersTest, ADownloadSaysWhoAsks) {
     SocketExchange::setTiming({60000, 1});
     NetConfigValues config = AccountNetConfig::instance()->values();

@@ -294,7 +294,7 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }
 
-// A partial file is deleted only if the service clearly says that the file has gone or changed.
+// Without an answer nobody knows whether the file has changed. So the download keeps its partial file and goes on.
 TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
     const QByteArray content(8'000'000, 'x');
     service.put("a.txt", content);
@@ -324,7 +324,7 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
 }
 
-// The bytes may lie on another server, and everybody can read a plain connection. The login must not be sent there.
+// The bytes may lie on another server, and others can read a plain connection. The login must not be sent there.
 TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
     NetConfigValues config = AccountNetConfig::instance()->values();
     config.deviceInfo = "device";

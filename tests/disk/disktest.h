@@ -78,7 +78,8 @@ protected:
         return task;
     }
 
-    // Waits until the upload is finished and reported. After the report its times are deleted, as the last step.
+    // Waits until the upload is finished and reported. After the report its times are deleted, but the thread that has
+    // sent the bytes may note its end even later.
     static bool isFinished(const CloudFileBasePtr& task) {
         return eventually(
             [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });

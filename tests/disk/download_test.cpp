@@ -51,7 +51,7 @@ TEST_F(DownloadTest, AnEndedLoginIsRenewedOnTheWay) {
     EXPECT_EQ(service.requests("/file/getDownloadUrl"), 2);
 }
 
-// The workers don't wait until the disk has their small files.
+// The workers don't wait until their small files are safe on the local disk.
 TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     QVector<QSharedPointer<CloudFile>> tasks;
     for (int i = 0; i < 40; i++) {

@@ -116,7 +116,7 @@ TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     hearNothingOf("/file/create");
     EXPECT_NE(make(folder), 0);
     service.clearFaults();
-    service.put("second/a.txt", "text");  // a file has arrived in it, though the folder's row isn't written yet
+    service.put("second/a.txt", "text");  // a file is in it, but the folder's row doesn't say that it is made
     cache().clearAll();
     cache().refreshAccount(User, Cloud::Account);
     folder = cache().at(folder->getlsid());
@@ -126,7 +126,8 @@ TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// The request can't be noted in the database. The next start would know nothing of it, and make a second folder.
+// The request can't be noted in the database, so it mustn't be sent. The next start would know nothing of it, and make
+// a second folder.
 TEST_F(FoldersTest, NoneIsMadeWhileTheDiskIsTooFullToNoteIt) {
     QDir(dir.path()).mkpath("second");
     const CloudFileBasePtr folder = addUpload(dir.filePath("second"));
@@ -315,7 +316,7 @@ TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
     }
 }
 
-// A file misses its folder before the worker has ended that made the folder.
+// A folder vanishes before the worker that made it has ended.
 TEST_F(FoldersTest, OneThatVanishesBeforeItsWorkerIsDoneIsMadeAnew) {
     QDir(dir.path()).mkpath("up/in/new");
     const auto folder = addUpload(dir.filePath("up/in/new"), in);

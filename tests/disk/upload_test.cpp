@@ -79,7 +79,7 @@ TEST_F(UploadTest, GoesOnWhereItStood) {
         const int confirmed = uploadSomeParts(task);
         ASSERT_GE(confirmed, 1);
         EXPECT_EQ(task->currentSize, confirmed * Part);
-        if (isRestarted) {  // as after a kill: deferred writes are lost
+        if (isRestarted) {
             cache().clearAll();
             cache().refreshAccount(User, Cloud::Account);
             task = cache().at(task->getlsid());

@@ -29,7 +29,7 @@ TEST_F(MountPages, FilesGoToTheBinAndComeBack) {
     ASSERT_EQ(disk().h5MountBatchRestore(file, task), 0);
     EXPECT_EQ(resultOf(task), Succeeded);
     EXPECT_TRUE(service.mounted().has("a"));
-    // These functions of the personal disk must refuse: they would delete on that disk, or for good.
+    // These functions of the personal disk must refuse: they would change that disk, or delete for good.
     for (const auto form : {&CloudMountPDSManager::h5DeleteContentsAsync, &CloudMountPDSManager::h5BatchDelete,
                             &CloudMountPDSManager::h5RecyclebinClear, &CloudMountPDSManager::h5RestoreContentsAsync})
         EXPECT_EQ((disk().*form)(file, task), 1);
@@ -69,7 +69,7 @@ TEST_F(MountPages, AFilesAddressLeadsToIt) {
     EXPECT_TRUE(url.isEmpty());
 }
 
-// A page that has just shown the safe box still sends its session.
+// A page that has just shown the safe box still sends the session of the box.
 TEST_F(MountPages, AFilesVersionsAndPreviewsArentLookedForInTheSafeBox) {
     service.mounted().put("a", "text");
     CloudContentReqBase file;

@@ -141,7 +141,7 @@ TEST_F(MountTasks, WhatFailsJustAsItsAccountLogsInGoesOn) {
     EXPECT_EQ(task->status, STATUS_UP_WAIT);
 }
 
-// If the folder is requested again, its task at the top is used.
+// If the folder is requested again, it is found by its task at the top.
 TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     put("up/in/deep/file", "text");
     QVector<CloudFileBasePtr> folders;

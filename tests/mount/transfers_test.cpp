@@ -95,7 +95,7 @@ TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
     EXPECT_EQ(localTree(dir.filePath("down/up")), localTree(dir.filePath("up")));
 }
 
-// The process is killed after each of an upload's requests. Some files are begun together with others.
+// The process is killed at each of an upload's requests, before or after the service has done the work.
 TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
     const int requestsOfEach = 3;  // from the file's creation to its completion
     const auto files = [this] {
@@ -246,7 +246,7 @@ TEST_F(MountTransfers, AFileThatIsSaidToExistIsSentAllTheSame) {
     EXPECT_EQ(service.mounted().read("a.txt"), "text");
 }
 
-// A file of this name at the service may belong to another task, or may be older.
+// A file of this name at the service may belong to another task, or may have an older content.
 TEST_F(MountTransfers, AnUploadTakesNoOtherFileOfItsNameForItsOwn) {
     service.mounted().put("there.txt", "known");
     const auto one = addUpload(put("a.txt", "known")), two = addUpload(dir.filePath("a.txt"));

@@ -72,14 +72,14 @@ TEST_F(MountZone, TheFolderIsTheAccountsOwn) {
     EXPECT_TRUE(QDir(path).exists());
     zone().generateMountPath(Cloud::Account, again);
     EXPECT_EQ(again, path);
-    if (geteuid() == 0) {  // the owner of the folder could read everything in it
+    if (geteuid() == 0) {  // another owner could read everything in the folder
         again.clear();
         ASSERT_EQ(chown(QFile::encodeName(path).constData(), 12345, gid_t(-1)), 0);
         zone().generateMountPath(Cloud::Account, again);
         EXPECT_NE(again, path);
         if (!again.isEmpty()) QDir().rmpath(again);
     }
-    QDir().rmpath(path);  // the folder may lie on a real disk
+    QDir().rmpath(path);  // the folder may lie outside the test's own one
 }
 
 TEST_F(MountZone, OnlyAnAnswerThatRepeatsTheRequestIsASuccess) {

@@ -274,8 +274,8 @@ TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     }
 }
 
-// No file can grow beyond 100 KB, and the log soon has this size. Then the library has to make room in it, and at most
-// one transaction may fail.
+// No file can grow beyond 100 KB, and the log soon has this size. Then the library has to make room in it, and no two
+// transactions in a row may fail.
 TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n, s) VALUES (1, '')"));

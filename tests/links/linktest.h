@@ -68,8 +68,8 @@ protected:
         return m_told.size();
     }
 
-    // Checks the result of each command if the companion obeys, if it refuses with a number or with another text, and
-    // if nobody can read its answer.
+    // expectOutcomes() checks the result of each command when the companion obeys, when it refuses with a number or
+    // with another text, and when nobody can read its answer.
     struct Command {
         const char* word;
         std::function<int()> call;

@@ -369,7 +369,7 @@ TEST_F(LoginState, InTheBackgroundAHiccupLeavesNoLoginWithoutRoutes) {
     setRouteSource({});
 }
 
-// If the request for routes is refused, the library logs in again, and then requests the routes again.
+// If the request for routes is refused, the library logs in again, and then requests the routes again. This must end.
 TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSearch) {
     constexpr int TooMany = 100;
     int logins = 0;

@@ -18,7 +18,7 @@ PEER(WorksOnAFile) {
     pause();
 }
 
-// True when even a list of locks that is 100 ms old contains the file.
+// Asks as the library does: the list of locks may be 100 ms old.
 inline bool isLockKnown(const QString& path) {
     return !lockedByOthers({path}, std::chrono::milliseconds(100)).isEmpty();
 }

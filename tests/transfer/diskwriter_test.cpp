@@ -109,7 +109,7 @@ TEST(DiskWriter, RunsOtherJobsInTheirOrderAndDropsThemAfterTheStop) {
     EXPECT_EQ(*order, (std::vector<int>{0, 1, 2, 3, 4}));
 }
 
-// The last test here, because the writer remembers a slow disk for a while.
+// This suite of its own runs after the others, because the writer remembers a slow disk for a while.
 TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 1_MiB);

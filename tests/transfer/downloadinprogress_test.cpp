@@ -238,7 +238,7 @@ TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
 
 // A paused task has rows about the partial file. They are worthless if another task has begun the file again since.
 TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
-    for (const bool hasNotes : {true, false}) {  // false: only the size of the source is known
+    for (const bool hasNotes : {true, false}) {  // false: as on a disk that keeps no notes
         if (!hasNotes) source = {source.size, {}, {}, {}};
         SliceDownloadQueue queue(device);
         {

@@ -1,6 +1,6 @@
 #pragma once
-// Replaces the system's functions that write files through to the disk. So a test can count the calls or make them
-// fail.
+// Replaces functions of the system, such as those that write files through to the disk. So a test can count the calls,
+// or make them fail.
 #include <atomic>
 
 extern std::atomic<int> failingSyncs;  // how many of the next calls report lost bytes

@@ -196,7 +196,7 @@ TEST_F(InProgress, manyAreFinishedTogether) {
     EXPECT_EQ("the next one's first bytes", readFile(next.path()));
 }
 
-// Several files are written through to the disk together. The one that has lost its bytes must still be found.
+// Several files may be written through to the disk together. The one that has lost its bytes must still be found.
 TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
     const struct {
         const char* what;

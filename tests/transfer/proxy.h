@@ -1,5 +1,5 @@
 #pragma once
-// A proxy in this process, for HTTP's CONNECT and SOCKS 5. Whatever host is requested, it connects to the same port of
+// A proxy in this process, for HTTP's CONNECT and SOCKS 5. Whatever host is requested, it connects to `targetPort` of
 // this machine.
 #include <poll.h>
 

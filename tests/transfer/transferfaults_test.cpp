@@ -210,7 +210,7 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
                 [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
-    bool isSilent = false;  // true: the server is silent, and the last files give up when all others are reported
+    bool isSilent = false;  // true: the server is silent, and three files give up when all others are reported
     int asked = 0;
     const auto sendAll = [&] {
         std::map<int, int> told;

@@ -1,5 +1,5 @@
-// A folder is transferred again and again. Meanwhile users edit at both ends, put another folder in its place, and
-// interrupt transfers. Afterwards no content may be lost that nobody has overwritten, and none may be there too often.
+// A folder is transferred again and again, while users edit at both ends, replace it, and interrupt transfers. No
+// content may be lost that nobody has overwritten, and none may be there too often.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -63,8 +63,8 @@ private:
     const End m_source, m_target;
     const QString m_name, m_here;
     Drive m_drive;
-    std::map<std::string, int> m_needed;  // contents that must be at the target, and how many times
-    std::set<std::string> m_allowed;      // contents that may be there any number of times
+    std::map<std::string, int> m_needed;  // how often each content must be at the target
+    std::set<std::string> m_allowed;      // contents that may be there more often
     std::set<QString> m_private;
     bool m_isHeld = false;
     bool m_keepsOld;  // old versions may stay: the library can't tell whose they are
@@ -323,7 +323,7 @@ void Game::Days::click(Click click, const QJsonArray& places) {
                          {"paths", places}});
 }
 
-// Waits until no transfer of the folder moves any more. Starts paused and failed ones again, up to three times.
+// Waits until nothing moves any more. Starts paused and failed transfers again, up to three times.
 void Game::Days::awaitEvening() {
     QElapsedTimer clock;
     clock.start();
@@ -377,7 +377,7 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // The classic tree recognises its uploads by their names alone. So a file that got a number goes up again each day.
+    // The classic tree knows its uploads by name alone. So a file that got a number goes up again each day.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))
@@ -398,7 +398,7 @@ void Game::Days::fail(const QString& what) const {
     throw Failure{what + "\nIts history: " + m_wish->history.join("; ")};
 }
 
-// Ends this game with the folder. The rest of the round may not change its files.
+// The rest of the round may not change these files.
 void Game::Days::leave() {
     click(Stop, {m_here + m_name});
     m_game.shelfOf(*m_wish).expected.accept(m_drive.tree(), m_name);

@@ -7,17 +7,17 @@
 
 #include "service/drive.h"
 
-// Returns the path, and then the paths with a number that an item may get if this one is taken. `gap` stands before the
+// Returns the path, and then those with a number, which an item gets if its name is taken. `gap` stands before the
 // number.
 std::vector<std::string> namesOf(const std::string& path, const std::string& gap = {});
 
-// Returns the file or folder with this path, and all that lies in it. The new paths begin after `name`.
+// Returns what lies at this path and below it. The new paths begin after `name`.
 FileTree treeAt(const std::string& name, const FileTree& all);
 
 class Expected {
 public:
     void want(const std::string& folder, const FileTree& tree);
-    // Expects all paths that begin like this to stay as they are in `all`. They were checked before.
+    // Paths that begin like this were checked already. They must stay as they are in `all`.
     void accept(const FileTree& all, const QString& beginning);
     void allow(const std::string& path, const std::string& content);  // this content is right, too
     void mayMiss(const std::string& path);                            // also everything in it
@@ -27,10 +27,10 @@ public:
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
     // What must be there under the first name may also lie under another one.
     void mayBeDoubled(const std::vector<std::string>& names);
-    // The item existed before the transfer. It must still be there with one of these contents, even after mayMiss().
+    // For an item that existed before: it must stay, with one of these contents, even after mayMiss().
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // Files and folders may also lie there as copies with a number. For example, the service may carry out a request so
-    // late that the library has already repeated it.
+    // Copies with a number are right, too. For example, the service may carry out a request so late that the library
+    // has already repeated it.
     void allowCopies() { m_mayHaveCopies = true; }
     // Returns one line for each difference.
     QStringList compare(const FileTree& found) const;

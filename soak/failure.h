@@ -1,5 +1,5 @@
 #pragma once
-// Thrown when something is wrong. It ends the run.
+// Thrown when something is wrong; ends the run.
 #include <QString>
 
 struct Failure {

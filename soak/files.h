@@ -6,8 +6,7 @@
 #include "random.h"
 
 QString madeUpName(Random& random, int number);  // the number makes the name unique
-// Returns the path with another last name that differs only in case or in Unicode normalization. Empty if there is
-// none.
+// Returns a path whose last name differs only in case or in Unicode normalization. Empty if there is none.
 QString twinOf(Random& random, const QString& path);
 qint64 madeUpSize(Random& random);
 

@@ -152,7 +152,7 @@ void Game::upload(bool isHuge) {
         else
             writeFile(local + path, size, seed);
     });
-    if (m_random.percent(1)) {  // a file of 1 GiB that needs little space on the disk, as it is nearly all hole
+    if (m_random.percent(1)) {  // a file of 1 GiB, nearly all of it a hole
         wish.names << madeUpName(m_random, m_number * 100);
         writeFile(local + wish.names.last(), 1_GiB + m_random.below(1000), m_random.number());
     }
@@ -169,8 +169,7 @@ void Game::upload(bool isHuge) {
     request(wish, "upload", uploadOf(wish, wish.names, QString::number(wish.number)));
 }
 
-// Uploads one folder to two spaces at the same time. Nothing in it is changed afterwards, because each space could get
-// another version.
+// The folder isn't changed afterwards, because each space could get another version.
 void Game::uploadToTwo() {
     upload(false);
     Wish& first = *m_wishes.back();
@@ -230,7 +229,7 @@ QJsonObject Game::downloadOf(const Wish& wish, const QStringList& paths, const Q
     return download;
 }
 
-// Describes an item of the service as a page does in its requests.
+// Describes an item as a page does in its requests.
 QJsonObject Game::itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path) {
     const Drive& drive = shelf.drive;
     const FileTree all = drive.tree();
@@ -378,8 +377,8 @@ void Game::kill() {
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    // If a full disk kept a folder's row from being written, the restarted library doesn't know that the service's
-    // folder is its own, and makes another one. Rows are written a moment after the disk has room again.
+    // Without a folder's row the restarted library doesn't know that the folder at the service is its own, and makes
+    // another one. Rows are written a moment after the disk has room again.
     const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
         if (!lacksRows || wish->list != Uploads) continue;
@@ -398,7 +397,6 @@ void Game::kill() {
     logIn(m_account);
 }
 
-// Replaces a file's content in one step, so that no transfer meets a half-written file.
 void Game::changeFile() {
     Wish* const wish = anyWish(true);
     if (!wish) return;

@@ -1,6 +1,6 @@
 #pragma once
 // Plays an impatient user with bad luck, and judges the result. In each round the user requests, stops and changes
-// files, while the game disturbs the library and the service. When all that has ended, the files must be as requested.
+// files, while the library and the service are disturbed. In the end the files must be as requested.
 #include <QElapsedTimer>
 #include <QJsonArray>
 #include <QMap>
@@ -21,7 +21,7 @@ class Game {
 public:
     Game(const QString& folder, SmallDisk& disk, quint64 seed);
 
-    QString playRound(int number);  // returns a summary of the round; throws a Failure if something is wrong
+    QString playRound(int number);  // returns a summary, or throws a Failure
     void end();
 
 private:
@@ -49,7 +49,7 @@ private:
     struct Action;
     static const Action Actions[];
     void upload(bool isHuge);  // isHuge: one folder that takes long to read
-    void uploadToTwo();        // uploads one folder to two spaces at the same time
+    void uploadToTwo();        // one folder to two spaces at the same time
     void download();
     static QJsonObject itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path);
     void request(const Wish& wish, const QString& what, QJsonObject command);
@@ -58,7 +58,7 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    void logOut();  // tries again with a sanitizer: a slow process may not end all transfers in ten seconds
+    void logOut();  // tries again with a sanitizer, for which ten seconds may not be enough
     void kill();
     void changeFile();
     void removeFile();
@@ -118,7 +118,7 @@ private:
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
     static QString store(const Wish& wish);   // the service's folder from which this is downloaded
-    QJsonObject command(const Space& space);  // what all requests of a page to this space have in common
+    QJsonObject command(const Space& space);  // what all requests to this space have in common
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
     void logIn(int account);
@@ -134,7 +134,7 @@ private:
     };
     OnTheWay onTheWay(Entry entry, const QString& part);
     void mayMiss(const Wish& wish, const QString& name);  // for example after it was stopped
-    QString folder(const Wish& wish) const;               // the local folder of these uploads or downloads
+    QString folder(const Wish& wish) const;               // the wish's local folder
     // Writes to the file "history", which helps to explain a failure.
     void note(const QString& text, Wish* wish = nullptr);
     // Returns the names of new items. `make` creates them and what lies in them; a size of -1 stands for a folder. With

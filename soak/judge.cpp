@@ -1,4 +1,4 @@
-// Ends all disturbances after a round, waits until the transfers have ended, and checks the result.
+// After each round: ends all disturbances, waits for the transfers, and checks the result.
 #include <QDir>
 #include <QElapsedTimer>
 #include <QJsonArray>
@@ -17,7 +17,7 @@ static constexpr int MostThreads = 190;  // threads without work end after a whi
 // Since the first round of the process. Each round leaves some tasks in memory.
 static constexpr int MostGrowthKib = 200'000 * Slowdown;
 
-// Starts everything again for both accounts. The one that is logged in now comes last, and is logged in afterwards.
+// Starts everything again for both accounts. The one that is logged in now comes last.
 void Game::makePeace() {
     note("peace");
     m_service.clearFaults();
@@ -67,7 +67,7 @@ void Game::awaitEnd() {
         // out whether its file may be missing.
         for (const QJsonValue& task : tasks) {
             if (!task["isCalledOff"].toBool()) continue;
-            // Tries are counted by path, not by lsid: a folder that can't be made becomes another task each time.
+            // Counts by path, because a folder that can't be made becomes another task each time.
             const int attempt = ++tries[QString("%1 %2 ").arg(task["type"].toInt()).arg(task["entry"].toInt()) +
                                         task["place"].toString()];
             if (attempt == 8) note("given up: " + toText(task));
@@ -179,7 +179,7 @@ void Game::judgeProcess(int threads, int kib) {
         throw Failure{QString("the process has grown from %1 to %2 KiB").arg(m_firstKib).arg(kib)};
 }
 
-// Checks that no log contains a secret. To be fast it compares the first eight characters of all secrets at once.
+// No log may contain a secret. All are looked for at once, by their first eight characters.
 void Game::judgeLog() {
     ask("flush");
     QMultiHash<quint64, QByteArray> secrets;
@@ -203,7 +203,7 @@ void Game::judgeLog() {
     }
 }
 
-// Clears the lists of finished tasks. After a new login the database must have no rows left of them.
+// After the lists are cleared no row of them may be left at the next login.
 void Game::clearLists() {
     for (const Entry page : {DiskEntry, ClassicEntry})
         ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});

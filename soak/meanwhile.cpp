@@ -305,8 +305,8 @@ void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
                         differences.mid(0, 10).join('\n'));
 }
 
-// After a refused request each item has arrived complete, is in a list where the user can stop it, or is missing. If
-// the disk has broken the request off, it must tell the host of missing items.
+// After a refused request each item has arrived complete, can be stopped in a list, or is missing. If the disk has
+// broken the request off, it must tell the host of missing items.
 void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     const Wish& wish = *order.wish;
     const QJsonArray held = awaitEnd(order);

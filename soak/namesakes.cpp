@@ -21,7 +21,7 @@ static void awaitNextSecond() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }
 
-// Puts a file of the upload at the service under another name. So its bytes needn't go up.
+// Puts a file's content at the service before the upload, so that its bytes needn't go up.
 void Game::makeKnown(const Wish& wish) {
     const QString name = m_random.of(wish.inside), known = QString("known %1").arg(wish.number);
     Shelves::Shelf& shelf = m_shelves.all()[m_random.below(int(m_shelves.all().size()))];
@@ -43,8 +43,8 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
     if (isTaken) awaitNextSecond();
 }
 
-// Puts a file or folder where an item with the same name is about to arrive. `coming` describes that item. An upload
-// must leave the older files alone; a download may replace a file.
+// Puts a file or folder where `coming` is about to arrive. An upload must leave the older files alone; a download may
+// replace a file.
 void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
     note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);
@@ -85,8 +85,8 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
 
 static const char Private[] = "private";
 
-// Another user who can write there has put a link at the name of the download's partial file. It leads to a private
-// file, which must not be overwritten.
+// Plays another user, who puts a link at the name of the partial file. It leads to a private file, which must not be
+// overwritten.
 void Game::layTrap(const Wish& wish, const QString& name) {
     writeText(Private, Private);
     const QString id = shelfOf(wish).drive.id(store(wish) + name), link = id + ".CloudDownload";

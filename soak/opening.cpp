@@ -21,7 +21,7 @@ void Game::openAndEdit() {
     const qint64 size = m_random.between(1, 30'000);
     note(QString("open and edit %1 of %2").arg(name, title));
     QStringList paths;
-    for (const char* const folder : {"x", "y"}) {  // two different documents with the same name and length
+    for (const char* const folder : {"x", "y"}) {  // two documents with the same name and length
         paths << QString("open %1/%2/%3").arg(m_number).arg(folder, name);
         drive.put(paths.last(), size, m_random.number());
     }
@@ -51,7 +51,7 @@ void Game::mustShow(const Space& space, const QString& path, const std::string& 
                           .arg(path, shown, QString::fromStdString(found), what, QString::fromStdString(content))};
 }
 
-// Opens a document, and returns the path of the local file that the host is asked to show.
+// Returns the path of the local file that the host is asked to show.
 QString Game::open(const Space& space, const QString& path) {
     const Shelves::Shelf& shelf = m_shelves.of(space, accountName(m_account));
     QJsonObject request = command(space);

@@ -55,7 +55,7 @@ int classicUser() {  // the classic tree has account numbers of its own
     int id = user();
     return classic().onH5MailAccIdToCloudAccId(id) == 0 ? id : -1;
 }
-// The account whose page has sent the command. After a login in between this is no longer the current one.
+// The account whose page has sent the command. Another one may have logged in since.
 int userOf(const QJsonObject& command) { return command["user"].toInt(user()); }
 int classicUserOf(const QJsonObject& command) { return command["classicUser"].toInt(classicUser()); }
 
@@ -93,7 +93,7 @@ QVector<QString> texts(const QJsonValue& list) {
     return mapped<QVector<QString>>(list.toArray(), [](const QJsonValue& text) { return text.toString(); });
 }
 
-// Returns the path where the task's file lies on the local disk, or will lie after its download.
+// Returns where the file lies on the local disk, or will lie after its download.
 QString placeOf(const CloudFileBase& task) {
     const QString path = task.getlocalPath();
     return path.left(path.lastIndexOf('/') + 1) + task.getname();
@@ -102,8 +102,8 @@ QString placeOf(const CloudFileBase& task) {
 // A finished upload of the classic tree is known by its status.
 bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
-// Returns the lsids of the disk's tasks that a click means, found by their local paths. A click that clears files in a
-// folder means those on its page of finished files. An old page may also name files that are transferred again.
+// Returns the disk's tasks that a click means, by their local paths. A click that clears files means those on their
+// folder's page of finished files. An old page may also name others.
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
@@ -124,8 +124,7 @@ QVector<QString> lsids(const QJsonObject& command) {
     return found;
 }
 
-// Returns the rows of the tasks that a click means on the mounted drive or in the classic tree. Their lists don't
-// show what a folder contains, so a click on a folder means everything in it.
+// A click on a folder means everything in it, because the lists of these drives don't show what it contains.
 QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
     const bool isFinished = command["type"] == Finished;
     const bool isUp = command["type"] == Uploads || command["isUpload"].toBool();
@@ -184,7 +183,7 @@ QJsonObject announceLogin(const QJsonObject&) {
     return {};
 }
 
-// The service may have closed the safe box. Requests to the classic façade carry no session, so it is set here.
+// The service may have closed the safe box. Requests to the classic façade carry no session.
 void openSafeBox(const QJsonObject& command) {
     if (const QString session = command["session"].toString(); !session.isEmpty())
         disk().h5SetSafeBoxSession(command["account"].toString(), session, {}, 0);
@@ -240,7 +239,7 @@ QJsonObject download(const QJsonObject& command) {
     return {{"code", disk().downloadEx(requests, userOf(command), dir, session)}};
 }
 
-// What the hooks have told the host since the game last asked.
+// What the host was told since the game last asked.
 Guarded<QJsonArray> opened;
 Guarded<QJsonArray> lost;  // ids or local paths of what isn't transferred
 
@@ -265,8 +264,7 @@ using Command = QJsonObject (*)(const QJsonObject&);
 std::vector<std::thread> hurried;  // calls that the game doesn't wait for
 Guarded<QJsonObject> answers;      // answers to `hurried`, by command
 
-// Passes the command as text. The thread sanitizer doesn't understand how Qt counts references, and would report a race
-// on a shared object.
+// Passes the command as text. The thread sanitizer doesn't see how Qt counts references, and would report a race.
 std::function<void()> later(Command call, const QJsonObject& command) {
     return [call, text = QJsonDocument(command).toJson().toStdString()] {
         const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
@@ -313,7 +311,7 @@ QJsonObject click(const QJsonObject& command) {
     return {{"found", found}};
 }
 
-// Waits until all calls have ended that the game has begun without waiting.
+// Waits until all calls in `hurried` have ended.
 QJsonObject quiet(const QJsonObject&) {
     for (std::thread& call : hurried) call.join();
     hurried.clear();
@@ -355,7 +353,7 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
 // Returns the tasks that aren't over: those at the top, or with `withChildren` all.
 QJsonObject unfinished(const QJsonObject& command) {
     QJsonArray tasks;
-    // After a kill the classic façade goes on by itself with folders that it hadn't scanned.
+    // After a kill the classic façade goes on with its folder scans by itself.
     if (const int folders = tree().openScanNumber(classicUser()))
         tasks.append(QJsonObject{{"name", QString("%1 folders to look into").arg(folders)}, {"entry", ClassicEntry}});
     int left = 0;  // unfinished tasks in folders: a change shows that something moves
@@ -395,8 +393,7 @@ QJsonObject tasks(const QJsonObject&) {
     return all;
 }
 
-// The classic façade gives its answer to the host's hook, before the call returns. The tag tells which answer is for
-// listPage().
+// The classic façade answers by the host's hook, before the call returns. The tag tells which answer is for listPage().
 const char* const Examiner = "examiner";
 QJsonValue answerForExaminer;
 void takeNews(NotifyType, int event, void* payload) {
@@ -525,7 +522,7 @@ void obey() {
     quiet({});
 }
 
-// Prints the stack of the thread that has crashed. With a sanitizer this isn't needed, as it prints the stack itself.
+// Prints the stack of the thread that has crashed. A sanitizer does that by itself.
 void tellCrash(int number) {
     void* calls[64];
     backtrace_symbols_fd(calls, backtrace(calls, std::size(calls)), STDERR_FILENO);

@@ -77,8 +77,7 @@ void Game::stopUnsent() {
     m_service.clearFaults();
 }
 
-// The service has all bytes of a file, but refuses to complete the upload. Then the user saves the file again, and
-// requests it again.
+// A file is saved and requested again while the service has all its bytes, but refuses to complete the upload.
 void Game::editUnconfirmed() {
     m_service.clearFaults();
     for (const char* call : {"/file/complete", "/file/batchComplete"})

@@ -50,7 +50,7 @@ QString Shelves::spaceId(const Space& space) const {
                                       : QString();
 }
 
-// Returns the ids of all folders down to this path, beginning with the fixed ones at the top of the space.
+// Returns the ids of all folders down to this path. The fixed ones at the top of the space come first.
 QString Shelves::serverPath(const Space& space, const Drive& drive, const QString& path) const {
     if (!space.isShared()) return {};
     QString text = space.type == FamilySpace ? "00019700101000000202/00019700101000000212"

@@ -5,7 +5,7 @@
 #include "net/businesstype.h"
 #include "service/cloud.h"
 
-// The part of the library that transfers files to a space: the disk, the mounted drive or the classic tree.
+// The part of the library that transfers files to a space.
 enum Entry { DiskEntry, MountedEntry, ClassicEntry };
 
 struct Space {
@@ -15,8 +15,8 @@ struct Space {
     int platform;  // of a family or group: see Community::platform
     int share;     // percentage of the requests that go there
     bool isShared() const { return isSharedSpace(type); }
-    // True if a new version may come beside the old one: in these spaces a file exists as soon as its last byte has
-    // arrived, and what is saved after that becomes another file.
+    // True if a new version may come beside the old one, because a file exists there as soon as its last byte has
+    // arrived.
     bool keepsBoth() const { return entry != DiskEntry || (isShared() && platform == 0); }
 };
 extern const QVector<Space> Spaces;

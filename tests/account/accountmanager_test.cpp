@@ -73,7 +73,7 @@ TEST_F(AccountManagerTest, TheSafeBoxIsOpenUntilALogout) {
 }
 
 TEST_F(AccountManagerTest, FactsAreThoseOfTheAccountInUse) {
-    manager.setUserVipLevel(1);  // has no effect, because nobody is logged in
+    manager.setUserVipLevel(1);  // no effect: nobody is logged in
     manager.storeAccount(loginOf("13800001234", "t1"));
     manager.storeAccount(loginOf("13900001234", "t2"));
     manager.setCurrentAccount("13800001234");
@@ -99,7 +99,7 @@ TEST(MailAccount, StaysKnownWhenALoginTellsNoId) {
     EXPECT_EQ(MailAccount::find("13800001234").id, 7);
 }
 
-// Otherwise the account would seem to have left, and the host would no longer be told of its transfers.
+// Otherwise the host would no longer be told of the account's transfers.
 TEST(MailAccount, IsHereUnderItsNewNameToo) {
     SettingsSingleton::instance()->setValue(
         // As an older version stored it.

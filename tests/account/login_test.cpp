@@ -139,7 +139,7 @@ TEST_F(LoginTest, WithoutAValidPasswordNobodyIsLoggedInAgain) {
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test")) << "logged out is logged out";
 }
 
-// The answer to a login may come late. By then the user may have logged out, or another account may have logged in.
+// The answer to a login may come late, when the user has logged out or another account is there.
 TEST_F(LoginTest, TheLastActionWins) {
     AccountManager& manager = *AccountManager::instance();
     service.addAccount("13700001234", "another");

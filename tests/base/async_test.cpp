@@ -214,8 +214,8 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     EXPECT_EXIT(work(Job), testing::ExitedWithCode(7), "");
 }
 
-// A job may call a hook of the host, which ends the process. The exit must not wait for this job, and must still
-// destroy static objects.
+// A job may call a hook of the host that ends the process. The exit must not wait for this job, and must still destroy
+// static objects.
 TEST_F(ProcessEndTest, AJobMayEndTheProcess) {
     enum Way { TellsMain, Exits, BeginsAndExits };
     const auto work = [](Way way) {
@@ -308,8 +308,7 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
     EXPECT_TRUE(ids->getBufferList().isEmpty());
 }
 
-// A consumer of the first round is stopped, but still works on a large id. The next consumers must have a place for a
-// large one, too.
+// A stopped consumer still works on a large id. The next consumers must have a place for a large one, too.
 TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
     constexpr int small = 1, large = 100;
     ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return Turns::Kind{id >= large}; });

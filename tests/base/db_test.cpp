@@ -75,7 +75,7 @@ struct Numbers : DbBase {
     }
 };
 
-// Opens the file without the library, as another process may do.
+// Opens the file as another process may do, without the library.
 sqlite3* openElsewhere(const QString& file) {
     sqlite3* other = nullptr;
     sqlite3_open(file.toUtf8(), &other);
@@ -227,7 +227,7 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
         ASSERT_TRUE(store.transaction());
         EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
         EXPECT_FALSE(store.run(tooMuch, big));
-        // These changes must fail, too. Otherwise they would be stored without the first one, which is undone.
+        // These changes must fail, too, because the first one is undone.
         store.transaction();
         EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
         EXPECT_FALSE(store.commit());
@@ -297,8 +297,7 @@ TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
 }
 
 namespace {
-// Runs these functions one after the other on the same small disk, each in a process of its own. They return 0 if all
-// went well.
+// Runs each function in a process of its own, all on the same small disk. They return 0 if all went well.
 void playOnSmallDisk(std::initializer_list<int (*)(SmallDisk&, Numbers&)> plays) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto run = [plays] {
@@ -326,7 +325,7 @@ void playOnSmallDisk(std::initializer_list<int (*)(SmallDisk&, Numbers&)> plays)
 }  // namespace
 
 namespace {
-// Other programs have filled the disk, and also take all space that the database gives back.
+// Other programs have filled the disk, and take all space that the database gives back.
 int changeRowsOnFullDisk(SmallDisk& disk, Numbers& store) {
     disk.leaveRoom(0);
     int lost = 0;

@@ -29,8 +29,7 @@ protected:
     FileDigestRequest request{dir.filePath("file")};
 };
 
-// Continues a hash like a service that gets only the end of a file, with the hash's inner state and the length before
-// it.
+// Continues a hash like a service that gets the end of a file, with the hash's inner state and the length before it.
 QString continued(const ChainedHash::Words& words, qint64 before, const QByteArray& rest) {
     SHA256_CTX context;
     SHA256_Init(&context);
@@ -121,7 +120,7 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
 
-    // Only the caller writes to its own file, so digestFile() doesn't wait although the file was changed a moment ago.
+    // Only the caller writes to its own file, so digestFile() needn't wait after a change.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     request.progress = {};
@@ -141,7 +140,7 @@ TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
     qint64 seen = 0;
     request.progress = [&](qint64 done) {
         seen = done;
-        QFile::resize(request.path, 30 * MiB + done);  // a change of the file must not hide that the digest was stopped
+        QFile::resize(request.path, 30 * MiB + done);  // a change must not hide that the digest was stopped
     };
     request.stop = [&] { return seen >= 3 * MiB; };
     const FileDigest digest = digestFile(request);

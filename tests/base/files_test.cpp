@@ -183,7 +183,7 @@ TEST(Texts, TimesOfTheServiceAreReadAsTheClocksHere) {
 }
 
 TEST(Texts, TimesForTheServiceDontSpeakTheUsersLanguage) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";  // starts a new process, which reads the language again
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // starts a process, which reads the language again
     const QByteArray before = qgetenv("LC_ALL");
     qputenv("LC_ALL", "fa_IR.UTF-8");
     const auto tell = [] {
@@ -197,7 +197,7 @@ TEST(Texts, TimesForTheServiceDontSpeakTheUsersLanguage) {
 }
 
 TEST(Texts, NoThreadMeetsACalendarInTheMaking) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";  // starts a new process, in which nobody has used a calendar
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // starts a process in which nobody has used a calendar
     const auto use = [] {
         const std::size_t before = mallinfo2().uordblks;
         const QCalendar calendar;

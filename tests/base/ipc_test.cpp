@@ -20,7 +20,7 @@ using std::chrono::milliseconds;
 namespace {
 constexpr milliseconds Patient{60000}, Short{50};
 
-// Answers a request with its bytes in reverse order, unless the test passes another answer.
+// Answers a request with its bytes in reverse order, or as the test says.
 class End : public CRpcManager {
 public:
     explicit End(std::function<void(End&, void*)> meet = {}) : meet(std::move(meet)) {
@@ -151,7 +151,7 @@ TEST(Ipc, WhoeverFloodsItWaits) {
     EXPECT_EQ(ask(caller, end, "x", answer), 0);
 }
 
-// While the process has no free file, it can't accept a connection. Afterwards it must accept again.
+// While the process has no free file, it can't accept connections. Afterwards it must.
 TEST(Ipc, ServesAgainAfterThereWasNoRoomForACaller) {
     QTemporaryDir folder;
     SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::warning);

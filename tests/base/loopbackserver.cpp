@@ -9,8 +9,7 @@
 #include <chrono>
 
 namespace {
-// Reads up to the end of `mark`, and leaves later bytes in the buffer. Returns nothing if the client closes the
-// connection.
+// Reads up to the end of `mark`, and leaves later bytes in the buffer. Empty if the client closes the connection.
 QByteArray readUntil(int socket, QByteArray& buffer, const QByteArray& mark) {
     for (;;) {
         const int at = buffer.indexOf(mark);

@@ -24,7 +24,7 @@ public:
     };
     using Handler = std::function<Answer(const Request&)>;
 
-    // `mostOfABody`: how many bytes of a request's body are read at most before the answer.
+    // `mostOfABody`: how many bytes of a body are read at most before the answer.
     explicit LoopbackServer(Handler handler, int mostOfABody = std::numeric_limits<int>::max());
     ~LoopbackServer();
 

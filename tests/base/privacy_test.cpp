@@ -1,5 +1,4 @@
-// The library's files contain signed addresses and phone numbers. Other users of the machine must not read these files,
-// nor block the library by locking them.
+// The library's files contain signed addresses and phone numbers. Other users must not read or lock them.
 #include "base/db/dbbase.h"
 #include "base/settings.h"
 #include "testkit.h"

@@ -49,7 +49,7 @@ TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     }
 }
 
-// Not a test either: a process that queues a write, and ends without waiting for it.
+// Not a test either: ends without waiting for its write.
 TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb* db = Singleton<CloudDiskDb>::instance();
@@ -58,7 +58,7 @@ TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     db->addTask([db, task] { db->add(task); });
 }
 
-// Not a test either: one of several processes that create the files at the same time, and write to them.
+// Not a test either: one of several processes that create the files at the same time.
 TEST(CrashWriter, DISABLED_JoinsInWhenTold) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     std::printf("ready\n");

@@ -44,8 +44,8 @@ TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
               "CloudFile,3;DownUpTasks,5");
 }
 
-// In older versions the indexes of both tables had the same names. The table that was created second put its own name
-// in front of them.
+// In older versions both tables had indexes of the same names. The table that was created second put its own name in
+// front of them.
 TEST_F(Migration, IndexesThatNobodyNeedsGoAndTheClassicTreesStay) {
     const QString tables[] = {"CloudFile", "DownUpTasks"};
     for (const bool isTreeFirst : {true, false}) {

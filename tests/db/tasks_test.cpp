@@ -73,7 +73,7 @@ TEST_F(Tasks, AddingTwiceGivesTheRowOfThatTaskAndNeverAnothers) {
     EXPECT_GT(db().add(second), id);
     EXPECT_EQ(db().add(first), id);
 
-    // The second child has an lsid of its own. It is refused, because its folder already has a child of this name.
+    // The second child is refused, because its folder already has a child of this name.
     first->setlsid("c");
     second->setlsid("d");
     for (const auto& child : {first, second}) {

@@ -78,7 +78,7 @@ TEST_F(CategoriesTest, WhoAsksWithinAnAnswerNeverWaitsForHimself) {
     EXPECT_TRUE(pages(ask(4), false).isEmpty());
 }
 
-// After a change of the account, files of the former one must come neither from the service nor from memory.
+// Files of the former account must come neither from the service nor from memory.
 TEST_F(CategoriesTest, NobodyElseIsShownWhatSomebodyHasLookedFor) {
     for (int i = 0; i < 120; ++i) service.put(QString("%1.mp4").arg(i), "x");
     service.after({"stdFile"}, [] { AccountManager::instance()->setCurrentAccount("13900005678"); });

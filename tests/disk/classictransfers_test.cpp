@@ -90,7 +90,6 @@ TEST_P(ClassicTransfersTest, FilesOfAnySizeGoUpAndEndAMomentLater) {
     }
 }
 
-// The upload is paused, and goes on after a restart. If the file has changed, it begins again.
 TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
     for (const bool isChanged : {false, true}) {
         SCOPED_TRACE(isChanged);
@@ -144,8 +143,8 @@ TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
     EXPECT_EQ(code, task::NoPermission);
 }
 
-// The answer to the last bytes got lost, and the process ended before it could ask what has arrived. In the second case
-// the row doesn't even name the upload.
+// The answer to the last bytes got lost, and the process ended before it could ask. In the second case the row doesn't
+// even name the upload.
 TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     for (const QString name : {"named.txt", "offered.txt"}) {
         SCOPED_TRACE(name.toStdString());
@@ -187,7 +186,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// Rows and accounts are numbered separately, so a row may have the number of another account.
+// Rows and accounts are numbered separately, so their numbers may be equal.
 TEST_P(ClassicTransfersTest, AFileThatHasArrivedEndsThoughItsRowHasTheNumberOfAnotherUser) {
     const auto task = uploadWithoutAnswer("a.txt");
     MailAccount::remember(task->id, "13900005678");
@@ -208,8 +207,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     EXPECT_EQ(space().read("a.txt"), "text");
 }
 
-// The service has the content, so the request makes the file. But a gateway answers instead, or the answer lacks what
-// is needed.
+// The service has the content, so the request itself makes the file. But its answer is useless.
 TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerIsNonsenseIsThereOnce) {
     const auto nonsense = {std::pair(504, "<html><body>Gateway Time-out</body></html>"),
                            {200, R"({"result":{"resultCode":"0"}})"}};
@@ -436,8 +434,7 @@ TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     }
 }
 
-// By this API a file of the personal disk has no slices, which would have several tries each. So a large file gets more
-// tries.
+// By this API a file of the personal disk has no slices, each of which would have several tries.
 TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
     for (const bool isLarge : {false, true}) {
         const qint64 size = isLarge ? defaultDownloadSliceSize : defaultDownloadSliceSize - 1;
@@ -500,8 +497,7 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
     }
 }
 
-// Each request tells about the client. If it asks for a range, it does so in two headers. Files of shared spaces need
-// no login.
+// Each request tells about the client, and a range stands in two headers. Files of shared spaces need no login.
 TEST_P(ClassicTransfersTest, ADownloadSaysWhoAsks) {
     SocketExchange::setTiming({60000, 1});
     NetConfigValues config = AccountNetConfig::instance()->values();

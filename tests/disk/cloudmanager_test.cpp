@@ -1,4 +1,4 @@
-// The manager of the classic tree, tested with the service.
+// The manager of the classic tree.
 #include "disk/cloudmanager.h"
 
 #include <sys/syscall.h>
@@ -67,7 +67,7 @@ protected:
         EXPECT_EQ(tree().addDownloadList(entry), 0);
         return entry;
     }
-    QByteArray download(const CloudFile& file) {  // returns the content that has come
+    QByteArray download(const CloudFile& file) {  // returns the content
         EXPECT_EQ(manager().download(newEntry(file)->id, {}), 0);
         return readFile(dir.filePath("down/" + file.getname()));
     }
@@ -205,7 +205,7 @@ TEST_F(ClassicTreeTest, AccountsAreKnownByTheNumbersOfTheirPages) {
     EXPECT_EQ(other, drive);
 }
 
-// The program's folder may be closed to this user, for example because root has created it.
+// Root may have created the program's folder, so that it is closed to this user.
 TEST_F(ClassicTreeTest, FilesAreNotOpenedInAFolderThatIsClosedToThisUser) {
     const QString closed = dir.filePath("closed");
     QDir().mkpath(closed);
@@ -294,7 +294,7 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }
 
-// Without an answer nobody knows whether the file has changed. So the download keeps its partial file and goes on.
+// Without an answer nobody knows whether the file has changed, so the download must go on.
 TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
     const QByteArray content(8'000'000, 'x');
     service.put("a.txt", content);
@@ -400,7 +400,7 @@ TEST_F(ClassicTreeTest, AnOlderVersionComesDownThroughTrouble) {
     EXPECT_EQ(download(older), "older content");
 }
 
-// Other clients remove files while the folder is listed page by page. Then the files behind them move to earlier pages.
+// Other clients remove files while the folder is listed. Then later files move to earlier pages.
 TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
     const Drive group = service.group("Friends");
     const struct {

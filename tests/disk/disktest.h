@@ -78,14 +78,13 @@ protected:
         return task;
     }
 
-    // Waits until the upload is finished and reported. After the report its times are deleted, but the thread that has
-    // sent the bytes may note its end even later.
+    // Waits until the upload is finished and reported. Its times are deleted after the report, but the sender may add
+    // one even later.
     static bool isFinished(const CloudFileBasePtr& task) {
         return eventually(
             [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });
     }
-    // The service carries out these requests, but their answers get lost. Lists fail, too, so nobody can see what was
-    // done.
+    // The service does the work, but the answers get lost. Lists fail, too, so nobody can see what was done.
     void hearNothingOf(const QString& path) {
         service.loseAnswer({path, {}, 1, Requests::Always});
         service.fail(503, {"/file/list", {}, 1, Requests::Always});

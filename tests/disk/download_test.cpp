@@ -51,7 +51,7 @@ TEST_F(DownloadTest, AnEndedLoginIsRenewedOnTheWay) {
     EXPECT_EQ(service.requests("/file/getDownloadUrl"), 2);
 }
 
-// The workers don't wait until their small files are safe on the local disk.
+// The workers don't wait until the local disk has their small files.
 TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     QVector<QSharedPointer<CloudFile>> tasks;
     for (int i = 0; i < 40; i++) {
@@ -109,7 +109,7 @@ TEST_F(DownloadTest, NamesStayInTheFolder) {
     EXPECT_FALSE(QFile::exists(dir.filePath("out.txt")));
 }
 
-// The smaller file comes in one stream, the larger one in slices.
+// The smaller file comes in one stream, the other in slices.
 TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
     for (const qint64 size : {20_MiB, 80_MiB}) {
         const QString name = QString::number(size);

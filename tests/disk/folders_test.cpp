@@ -86,7 +86,7 @@ TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
     EXPECT_TRUE(same::isFolderKnown(*cache().at(deep->getlsid())));
 }
 
-// The machine sleeps between two tries to make a folder. Meanwhile another device may take the name.
+// The machine sleeps between two tries. Meanwhile another device may take the name.
 TEST_F(FoldersTest, OneThatIsMadeAfterASleepIsKnown) {
     constexpr int Slept = 3 * 3600;
     for (const bool isOurs : {true, false}) {
@@ -126,8 +126,7 @@ TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// The request can't be noted in the database, so it mustn't be sent. The next start would know nothing of it, and make
-// a second folder.
+// The request can't be noted, so it mustn't be sent: the next start would make a second folder.
 TEST_F(FoldersTest, NoneIsMadeWhileTheDiskIsTooFullToNoteIt) {
     QDir(dir.path()).mkpath("second");
     const CloudFileBasePtr folder = addUpload(dir.filePath("second"));
@@ -158,7 +157,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughTheLoginEndsMeanwhile) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// Only one folder may be made, although the answers get lost and the process ends before it knows the name.
+// Only one folder may be made, although the process ends before it knows the answer.
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     service.put("up(1)", "text");
     service.fail(503, {"/file/checkExists", {}, 2, 3});  // the check of the first number has to be repeated
@@ -175,7 +174,7 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
 }
 
 // The name is too long for a number, so the service chooses another one. If this folder vanishes, the upload still
-// mustn't use the folder that has the original name.
+// mustn't use the one with the original name.
 TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
     const QString name(254, 'n');
     service.drive().makeFolder(name);
@@ -289,8 +288,7 @@ TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {
     EXPECT_EQ(deep->getsid(), service.drive().id("up/in/deep"));
 }
 
-// A file's folder has vanished and can't be made again at once. So the file waits until the loop for folders has made
-// it or given up.
+// The folder can't be made again at once. So the file waits until the loop for folders has made it or given up.
 TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
     for (const bool isMadeInTheEnd : {true, false}) {
         SCOPED_TRACE(isMadeInTheEnd);
@@ -399,8 +397,8 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
     }
 }
 
-// An earlier upload has made this folder, and its tasks are deleted. The repair uses the folder if the history knows it
-// in the right place, and else makes another one with a number.
+// An earlier upload has made this folder, and its tasks are deleted. The repair uses the folder only if the history
+// knows it in the right place.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     service.drive().makeOlder("up/in/deep", 60);
     cache().deleteCacheByPath(in);  // the folder above must be found all the same

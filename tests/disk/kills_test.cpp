@@ -23,8 +23,7 @@ protected:
     static CloudManager& manager() { return *CloudManager::instance(); }
     static CloudCache& tree() { return *CloudCache::instance(); }
 
-    // Saves the databases and partial files as they are now. restart() brings them back, so that later changes are
-    // lost.
+    // Saves the databases and partial files. restart() brings them back, so that later changes are lost.
     void kill() {
         const auto step = CloudDb::instance()->hold();
         left.clear();

@@ -65,7 +65,6 @@ TEST_F(UploadTest, FilesOfAnySizeGoUpWhole) {
         EXPECT_EQ(task->getsid(), service.drive().id(name));
         EXPECT_EQ(task->currentSize, size);
         EXPECT_EQ(sentParts(), size < 2 * Part ? 1 : 3) << size;
-        // The parts are deleted after the end.
         EXPECT_TRUE(eventually([&] { return confirmedParts(task) == 0; })) << size;
     }
 }
@@ -166,7 +165,7 @@ TEST_F(UploadTest, AChangeAfterTheServiceHasMadeTheFileMakesNoSecondOne) {
     EXPECT_EQ(service.tree().size(), 2u);
 }
 
-// The service makes the file at once, but the answer gets lost. Then the local file changes.
+// The service makes the file, but the answer gets lost. Then the local file changes.
 TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     service.put("there.txt", "known");
     for (const bool isInBatch : {false, true}) {
@@ -251,8 +250,7 @@ TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
     drive.check();
 }
 
-// The second upload finds the file that the first one has made without knowing it. After that the first one must not
-// replace it.
+// The first upload doesn't know that it has made the file, and the second one uses it. So it must not be replaced.
 TEST_F(UploadTest, AChangedFileReplacesNoneOfAnotherUpload) {
     service.put("there.txt", "known");
     const auto one = addUpload(put("one/a.txt", "known")), two = addUpload(put("two/a.txt", "known"));
@@ -331,8 +329,7 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
     EXPECT_EQ(service.tree().size(), 1u);
 }
 
-// The answer to the completion gets lost. Then another device changes the file at the service, and in the last case the
-// local file changes, too.
+// After a lost answer another device changes the file at the service, and in the last case the local file changes, too.
 TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     for (const auto& [size, isChanged] : {std::pair(qint64(100), false), {2 * Part, false}, {qint64(100), true}}) {
         SCOPED_TRACE(size);
@@ -354,8 +351,7 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// After a lost answer the upload has found its file at the service, but hasn't replaced it yet. Then another device
-// changes that file.
+// After a lost answer the upload has found its file, but hasn't replaced it yet. Then another device changes it.
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));
@@ -510,7 +506,7 @@ TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
     EXPECT_EQ(succeeded, (CloudDiskPDSManager::Files{files[0], files[2]}));
     EXPECT_EQ(failed, (CloudDiskPDSManager::Files{files[1]}));
     EXPECT_EQ(files[2]->status2, STAGE_RAPID);
-    EXPECT_EQ(files[2]->status, STATUS_UP_RUN);  // it is finished when its run ends
+    EXPECT_EQ(files[2]->status, STATUS_UP_RUN);  // finished only when its run ends
     EXPECT_EQ(runs[2]->end(0), Ending::Finished);
 
     service.forgetRequests();
@@ -524,7 +520,7 @@ TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
     EXPECT_EQ(service.read("a.txt") + service.read("b.txt"), "aabb");
 }
 
-// A host creates the files with its own client, not with the disk's manager.
+// A host creates the files with its own client.
 TEST_F(UploadTest, WhatAHostCreatesForTheTasksThemselvesIsStillKnownAfterARestart) {
     service.put("there.txt", "known");
     service.put("old.txt", "old");

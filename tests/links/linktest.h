@@ -56,8 +56,7 @@ protected:
     // The host's hook waits as long as the result exists.
     std::unique_lock<std::mutex> holdHost() { return std::unique_lock(m_taking); }
 
-    // Waits until the host has been told `count` lines. Returns and clears all lines; after the time limit there may be
-    // fewer.
+    // Waits for `count` lines. Returns and clears all lines; after the time limit there may be fewer.
     QStringList told(int count = 1) {
         m_bell.await([&] { return countTold() >= count; }, Limit);
         const std::lock_guard lock(m_mutex);
@@ -68,8 +67,8 @@ protected:
         return m_told.size();
     }
 
-    // expectOutcomes() checks the result of each command when the companion obeys, when it refuses with a number or
-    // with another text, and when nobody can read its answer.
+    // expectOutcomes() checks each command when the companion obeys, when it refuses with a number or with another
+    // text, and when nobody can read its answer.
     struct Command {
         const char* word;
         std::function<int()> call;

@@ -79,8 +79,7 @@ TEST_F(SyncFolder, NobodyWaitsLongForOneThatIsKnownToHang) {
     EXPECT_EQ(process.timesTold("immediatelySync"), 0) << "it would do later what has failed here";
 }
 
-// The program hangs, but nobody knows that when the first command is sent. A check that fails must end the wait for an
-// answer.
+// Nobody knows yet that the program hangs. A check that fails must end the wait for an answer.
 TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     const Program process("syncDisk.exe");
     zone();
@@ -92,7 +91,7 @@ TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     EXPECT_LT(clock.elapsed(), 20000);
 }
 
-// A host that was told of a failure would send the command again, and the program would carry it out twice.
+// A host that was told of a failure would send the command again, and it would be carried out twice.
 TEST_F(SyncFolder, WhatALateOneDoesAllTheSameHasNotFailed) {
     const Program process("syncDisk.exe");
     zone();

@@ -61,7 +61,7 @@ TEST_F(MountTasks, AFileWithoutADirectionIsClearedAsAnUpload) {
     EXPECT_EQ(file->status, STATUS_UP_STOP);
 }
 
-// A folder shows the state of its paused file as its own. After a login this must not pause new files in the folder.
+// A folder shows the state of its paused file. After a login this must not pause new files in it.
 TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
     const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);
     cache().book().folderExists(folder->getlsid(), "folder");

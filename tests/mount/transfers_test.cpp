@@ -95,7 +95,6 @@ TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
     EXPECT_EQ(localTree(dir.filePath("down/up")), localTree(dir.filePath("up")));
 }
 
-// The process is killed at each of an upload's requests, before or after the service has done the work.
 TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
     const int requestsOfEach = 3;  // from the file's creation to its completion
     const auto files = [this] {
@@ -114,7 +113,7 @@ TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
                 tasks << addUpload(path);
                 expected[QFileInfo(path).fileName().toStdString()] = localContent(path);
             }
-            QMap<QString, QByteArray> left;  // the database at the moment of the kill; what is written later is lost
+            QMap<QString, QByteArray> left;  // the database at the moment of the kill
             service.before({"/", {}, request}, [&] {
                 const auto step = CloudDiskDb::instance()->hold();
                 for (const QString& file : files()) left[file] = readFile(file);
@@ -214,7 +213,7 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     EXPECT_EQ(service.mounted().tree().size(), 9u);
 }
 
-// A copied or unpacked file may have a change time that is earlier than its creation.
+// A copied or unpacked file may have a change time before its creation.
 TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
     const auto task = addUpload(put("old", "text"));
     QFile file(task->getlocalPath());
@@ -306,7 +305,7 @@ TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     }
 }
 
-// Lists begin with the latest change. So the changed file moves to the first page, and others move to later pages.
+// Lists begin with the latest change. So the changed file moves to the first page, and others to later ones.
 TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     constexpr int All = 250;
     for (int i = 0; i < All; i++) service.mounted().put(QString("a/%1").arg(i), "x");
@@ -322,8 +321,7 @@ TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     EXPECT_EQ(names.size(), All);
 }
 
-// At the top another folder may have the name, perhaps on a later page of the list. Below it, only this upload can have
-// made the folder.
+// At the top another folder may have the name, perhaps on a later page. Below it, only this upload can have made it.
 TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     const auto make = [](const auto& task) { return disk().UploadcreateDir(task.template dynamicCast<CloudFolder>()); };
     service.mounted().put("up/theirs", "text");
@@ -352,7 +350,6 @@ TEST_F(MountTransfers, NobodysFolderComesIntoTheNextOnesDrive) {
     EXPECT_TRUE(service.mounted().tree().empty());
 }
 
-// Another client deletes the folder before its files have arrived.
 TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     put("up/a.txt", "text");
@@ -434,7 +431,6 @@ TEST_F(MountTransfers, AFileFindsItsFolderByItsRowAlone) {
     for (const int other : {-1, 0, int(file->id)}) EXPECT_EQ(makeBelow(other)->getplsid(), "");
 }
 
-// The host makes the folder without starting its task before.
 TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);
     const auto queue = [&](const CloudFileBasePtr& folder) {
@@ -560,7 +556,7 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
 }
 
-// For a host a pause is no failure, so it gets 0. But a loop would finish the task if it ended the run with 0.
+// A host gets 0, because a pause is no failure. But a loop that ended the run with 0 would finish the task.
 TEST_F(MountTransfers, ALoopHearsThatItsTaskIsPaused) {
     service.mounted().put("there", "text");
     for (const CloudFileBasePtr& task : {addUpload(put("new", "text")), CloudFileBasePtr(want("there"))}) {

@@ -70,7 +70,7 @@ protected:
                 {"x-yun-uni", "a domain"},
                 {"x-zuzedi-channelsrc", "the channel"}};
     }
-    // Returns the headers of the latest request, without those that the HTTP client adds.
+    // Returns the latest request's headers, without those that the HTTP client adds.
     Headers headers() const {
         Headers sent = server.last().headers;
         for (const char* own : {"host", "content-length"}) sent.remove(own);

@@ -533,7 +533,7 @@ TEST_F(Group, FilesGoInAndOutAndAbout) {
     back.seek(0);
     EXPECT_EQ(back.readAll(), bytes);
 
-    // Renames the file, copies it to the own disk, moves it up, and deletes it by a task that takes a while.
+    // Rename, copy, move, and delete by a task that takes a while.
     opCloudContentReq change;
     opCloudContentRes result;
     change.cloudID = id;

@@ -257,7 +257,7 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
 }
 
 // The library logs in again with the password that it remembers. Only if the service refuses this password, the user is
-// told, once for each login that has ended. Without that nothing would work, and nobody would know why.
+// told, once for each login that has ended.
 TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     logIn(newToken());
     QByteArray refusal;
@@ -336,7 +336,7 @@ TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided
             isStopped = each.where == Stopped;
             return ++logins <= each.troubles ? each.answer : login;
         });
-        std::vector<std::thread> threads;  // threads that notice the ended login at the same moment
+        std::vector<std::thread> threads;  // they notice the ended login at the same moment
         for (int i = 0; i < (each.isDone ? 16 : 1); ++i)
             threads.emplace_back([&] {
                 std::optional<Patience> patience;  // work in the background has tries of its own
@@ -392,8 +392,7 @@ TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSe
     setRouteSource({});
 }
 
-// Clients may still send requests during a logout. They may notice the end of the login before the thread that logs
-// out.
+// During a logout clients may notice the end of the login before the thread that logs out.
 TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) {
     for (const bool isDone : {true, false}) {
         AccountLogin::AccountData record;

@@ -1,5 +1,4 @@
-// Requests that the host's pages write themselves: what is sent, what the page gets, and what the library learns from
-// it.
+// Requests that the host's pages write: what is sent, what the page gets, and what the library learns.
 #include <functional>
 
 #include "lyingtest.h"
@@ -332,7 +331,7 @@ TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
     AccountNetConfig::instance()->set(config);
     const struct {
         QString url;
-        bool fromAPage, fromTheService;  // whether the URL gets the login if a page, or the service, has named it
+        bool fromAPage, fromTheService;  // whether it gets the login if a page, or the service, has named it
     } cases[] = {
         {service.https() + "/a", true, true},
         {service.http() + "/a", false, true},  // the service has a secure address, too

@@ -1,5 +1,4 @@
-// The whole way from the login to files that are uploaded, listed, moved and deleted, by both APIs and with the
-// service.
+// From the login to files that are uploaded, listed, moved and deleted, by both APIs.
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <thread>
@@ -200,7 +199,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     EXPECT_EQ(service.requests("/user/login"), 0) << "who has logged out stays so until he signs in";
 }
 
-// A folder with more entries than a page has, and a file with more parts than a request may name.
+// More entries than a page has, and more parts than a request may name.
 TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
     QStringList names;
     for (int i = 0; i < 250; ++i) {

@@ -1,5 +1,4 @@
-// Tickets, web pages that open with a login, and the client's signatures: their exact text, and a service that checks
-// them.
+// Tickets, web pages that open with a login, and the client's signatures.
 #include <QJsonDocument>
 #include <QRegularExpression>
 
@@ -113,7 +112,7 @@ protected:
         next(config);
         AccountNetConfig::instance()->set(config);
     }
-    // Returns the headers of the latest request. Values that are new each time become "*".
+    // Returns the latest request's headers. Values that are new each time become "*".
     Headers sent() const {
         Headers headers = server.last().headers;
         for (const char* ofTheConnection : {"host", "accept-encoding", "content-length"})

@@ -18,7 +18,7 @@ PEER(WorksOnAFile) {
     pause();
 }
 
-// Asks as the library does: the list of locks may be 100 ms old.
+// True when the library has noticed the lock. Its list of locks may be 100 ms old.
 inline bool isLockKnown(const QString& path) {
     return !lockedByOthers({path}, std::chrono::milliseconds(100)).isEmpty();
 }

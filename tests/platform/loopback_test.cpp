@@ -110,7 +110,7 @@ TEST(Loopback, ProcessesOfOtherUsersAreNotTrusted) {
     EXPECT_FALSE(loopback::isTrustedListener(client.port(), strangersPort));
 }
 
-// Runs the tests above in a process for which the kernel answers no questions about sockets, as in many containers.
+// Runs the tests above in a process that can't ask the kernel about sockets, as in many containers.
 PEER(LoopbackOfASandbox) {
     sock_filter rules[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),

@@ -12,8 +12,7 @@
 
 class SmallDisk {
 public:
-    // Allows the process to mount disks that others don't see. Call it when the process starts, before there are
-    // threads.
+    // Allows the process to mount disks that others don't see. Call it before there are threads.
     static void askForOne();
 
     explicit SmallDisk(const QString& path);
@@ -45,7 +44,7 @@ inline bool SmallDisk::writeAtOnce(const char* path, const QByteArray& text) {
 inline void SmallDisk::askForOne() {
     const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
     if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return;
-    // The process keeps its user and group. In the new namespace they have no rights until they are named here.
+    // In the new namespace the process's user and group have no rights until they are named here.
     ownsMounts = writeAtOnce("/proc/self/setgroups", "deny") &&
                  writeAtOnce("/proc/self/uid_map", user + ' ' + user + " 1") &&
                  writeAtOnce("/proc/self/gid_map", group + ' ' + group + " 1") &&
@@ -63,7 +62,7 @@ inline SmallDisk::~SmallDisk() {
     if (m_isReal) umount2(qPrintable(m_path), MNT_DETACH);
 }
 
-// The disk can't become smaller than its files. So this tries again if somebody writes meanwhile.
+// The disk can't become smaller than its files, so this tries again if somebody writes meanwhile.
 inline void SmallDisk::leaveRoom(qint64 bytes) {
     for (int tries = 0; m_isReal && tries < 100; ++tries) {
         struct statvfs disk {};

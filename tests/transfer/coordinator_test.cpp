@@ -242,7 +242,7 @@ TEST_F(Coordinators, uploadNoticesAChangedFile) {
     }
 }
 
-// If all parts were confirmed in an earlier run, no slice reads the file. A change must be noticed all the same.
+// If all parts were confirmed earlier, no slice reads the file. A change must be noticed all the same.
 TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     Script script;
     SliceUploadQueue queue;
@@ -281,8 +281,7 @@ TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     }
 }
 
-// A stop may come at any moment. start() must return soon, no slice may run after it, and finished parts must be
-// stored.
+// After start() has returned no slice may run, and finished parts must be stored.
 TEST_F(Coordinators, stopAtAnyMoment) {
     constexpr int parts = 10;
     for (int round = 0; round < 300; ++round) {

@@ -62,8 +62,7 @@ struct StuckDisk {
         }
         return false;
     }
-    // Lets the disk answer again when the condition holds. After the limit it answers in any case, so that a failing
-    // test ends.
+    // The disk answers again when the condition holds, or after the limit, so that a failing test ends.
     void recoverAfter(const std::function<bool()>& condition, int limitMs = 20000) {
         watcher = std::thread([=] {
             isOfTheTest = true;
@@ -109,7 +108,7 @@ TEST(DiskWriter, RunsOtherJobsInTheirOrderAndDropsThemAfterTheStop) {
     EXPECT_EQ(*order, (std::vector<int>{0, 1, 2, 3, 4}));
 }
 
-// This suite of its own runs after the others, because the writer remembers a slow disk for a while.
+// A suite of its own, which runs after the others: the writer remembers a slow disk for a while.
 TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 1_MiB);

@@ -67,7 +67,7 @@ TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
     EXPECT_EQ(released, 32'000);
 }
 
-// Large files needn't wait for all small ones, nor small files for all large ones.
+// Neither small nor large files have to wait for all of the others.
 TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInTheirTurn) {
     const QTemporaryDir folder;
     assumeDiskKind(folder.path(), DiskKind::Rotating);

@@ -112,7 +112,7 @@ TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
     }
 }
 
-// Some file systems limit the length of a file, such as FAT to 4 GiB.
+// Some disks limit the length of a file, as FAT does to 4 GiB.
 TEST_F(InProgress, nothingIsLeftOfAFileThatIsTooLongForItsDisk) {
     rlimit usual;
     ASSERT_EQ(0, getrlimit(RLIMIT_FSIZE, &usual));
@@ -210,7 +210,7 @@ TEST_F(InProgress, twoTasksNeverShareAFile) {
     EXPECT_EQ(0, other.prepareSlices(otherQueue, sliceSize));
 }
 
-// On a Windows share a lock would also keep out this process's other descriptors, through which the bytes are written.
+// On a Windows share a lock would also keep out the descriptors through which this process writes the bytes.
 TEST_F(InProgress, aFileOnAWindowsShareIsntLocked) {
     isWindowsShare = true;
     qint64 offset = 0;

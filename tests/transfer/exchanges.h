@@ -29,7 +29,7 @@ struct Outcome {
     }
 };
 
-// Runs an event loop until the outcome. Then it handles the events that wait, so that a second outcome would be seen.
+// Runs an event loop until the outcome, and a little longer, so that a second outcome would be seen.
 template <class Exchange>
 void runToOutcome(Exchange& exchange, Outcome& outcome, const std::function<void()>& start) {
     QEventLoop loop;

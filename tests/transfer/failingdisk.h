@@ -1,6 +1,5 @@
 #pragma once
-// Replaces functions of the system, such as those that write files through to the disk. So a test can count the calls,
-// or make them fail.
+// Replaces system functions, such as those that write files through to the disk. So a test can count or fail them.
 #include <atomic>
 
 extern std::atomic<int> failingSyncs;  // how many of the next calls report lost bytes

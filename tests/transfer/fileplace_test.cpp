@@ -196,7 +196,7 @@ TEST_F(InProgress, manyAreFinishedTogether) {
     EXPECT_EQ("the next one's first bytes", readFile(next.path()));
 }
 
-// Several files may be written through to the disk together. The one that has lost its bytes must still be found.
+// The file that has lost its bytes must be found, even if all are written through to the disk together.
 TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
     const struct {
         const char* what;
@@ -263,7 +263,7 @@ TEST_F(InProgress, aDiskWithoutSecondNamesTakesFilesAndReplacesOnlyWhatMayGo) {
     hasOneNameEach = false;
 }
 
-// If the file were replaced, the other program would go on writing to a file without a name.
+// If the file were replaced, the other program would go on in a file without a name.
 TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     SliceTiming::set({1000, 5000, 3000, 1});
     writeFile(target, "old");
@@ -288,7 +288,7 @@ TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// The new file must be private from its first byte on: a program that opens it in between can go on reading it.
+// The new file must be private from its first byte on: a program that has opened it can go on reading it.
 TEST_F(InProgress, NobodyReadsWhatReplacesAPrivateFileWhoCouldNotReadThatOne) {
     writeFile(target, "diary");
     ASSERT_TRUE(QFile::setPermissions(target, QFile::ReadOwner | QFile::WriteOwner));

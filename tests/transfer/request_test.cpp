@@ -41,7 +41,7 @@ TEST(Request, GivenHeadersReplaceTheDefaultsAndStayInTheirLines) {
         listener.requests.last());
 }
 
-// The scheme alone decides, whatever else the address holds.
+// A scheme alone decides about TLS, whatever the rest of the address contains.
 TEST(Request, GoesOverTlsWhenTheSchemeSaysSo) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));

@@ -42,7 +42,7 @@ struct SlicedFaults : testing::Test {
     void onSpeed(qint64 doneBytes) {
         if (whileRunning && doneBytes >= strikeAt) std::exchange(whileRunning, nullptr)();
     }
-    // From now on writes beyond this length fail, in any file.
+    // Lets writes beyond this length fail, in any file.
     static void fillDisk(qint64 length) {
         const rlimit limit{rlim_t(length), RLIM_INFINITY};
         setrlimit(RLIMIT_FSIZE, &limit);
@@ -52,7 +52,7 @@ struct SlicedFaults : testing::Test {
         setrlimit(RLIMIT_FSIZE, &limit);
     }
 
-    // Runs the transfer again and again until it succeeds.
+    // Runs the transfer until it succeeds.
     void endure(const Fault& fault, const std::function<int()>& run) {
         strikeAt = place();
         fault.strike();

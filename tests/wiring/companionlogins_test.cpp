@@ -36,7 +36,7 @@ TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
         tellCompanions(RequestLayer::Classic, Account);
         for (const companion::Remote* const process :
              {static_cast<const companion::Remote*>(&sync), static_cast<const companion::Remote*>(&backup), &remote}) {
-            // A new link tells the login as well, and perhaps still the first one. So the test waits for the latest.
+            // A new link tells the login as well, perhaps still the first one.
             EXPECT_TRUE(eventually([&] { return process->waitFor("updateAccount").last()["Token"] == token; }));
             process->forget();
         }

@@ -1,5 +1,5 @@
-// The host has classes with the same names as classes inside the library. If the library used one of them by mistake,
-// the program would abort.
+// Classes of the host that are called like some inside the library. If the library used one of them, the program would
+// abort.
 #include <cstdlib>
 #include <string>
 

@@ -124,7 +124,8 @@ QVector<QString> lsids(const QJsonObject& command) {
     return found;
 }
 
-// A click on a folder means everything in it, because the lists of these drives don't show what it contains.
+// On the mounted drive and in the classic tree a click on a folder means everything in it, because their lists don't
+// show what it contains.
 QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
     const bool isFinished = command["type"] == Finished;
     const bool isUp = command["type"] == Uploads || command["isUpload"].toBool();

@@ -117,7 +117,7 @@ private:
     static QString accountName(int account);
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
-    static QString store(const Wish& wish);   // the service's folder from which this is downloaded
+    static QString store(const Wish& wish);   // the service's folder from which the wish is downloaded
     QJsonObject command(const Space& space);  // what all requests to this space have in common
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);

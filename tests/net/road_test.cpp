@@ -465,7 +465,7 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     CloudNetUploadRequestPDSParam param = upload(path);
     param.hashProgressFunc = change;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
-    param.hashProgressFunc = {};  // it no longer changes, but has another size than was announced
+    param.hashProgressFunc = {};  // the file no longer changes, but has another size than announced
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
     answer.sliceQueue = nullptr;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);

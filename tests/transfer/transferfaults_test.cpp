@@ -36,8 +36,8 @@ struct Trouble {
 
 const Requests all{{}, {}, 1, Requests::Always};
 
-// Returns a stop test that never stops anything, but calls `act` while bytes are moving. A transfer asks its stop test
-// before it begins, and before each piece.
+// Returns a stop test that never stops anything, but calls `act` once while bytes are moving. A transfer asks its stop
+// test before it begins, and before each piece.
 std::function<bool()> inTheMiddle(const std::function<void()>& act) {
     const auto calls = std::make_shared<std::atomic<int>>(0);
     return [=] {

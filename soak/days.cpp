@@ -1,6 +1,5 @@
-// A folder that goes up or comes down day after day, while people write at both ends, put another folder in its place,
-// and are interrupted. Whatever has its name, its size or its date: each content that somebody wrote is there in the
-// end, and none is there twice.
+// A folder is transferred again and again, while users edit at both ends, replace it, and interrupt transfers. No
+// content may be lost that nobody has overwritten, and none may be there too often.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -30,12 +29,12 @@ private:
         std::string former, content;
     };
 
-    // ---- what people do ----
+    // ---- what the users do ----
     void fill();
     void edit(End end);
     std::string write(End end, const QString& path);
     void putAnother();
-    void writeOwn();  // where a download will come
+    void writeOwn();  // writes files where the download will put its own
     void closeToOthers();
     void choose();
     void expectRelative();
@@ -51,7 +50,7 @@ private:
     FileTree filesAt(End end) const;
     void need(const FileTree& files);
     void replace(const Edit& edit, bool mayStay);
-    void allowAll();  // that is there
+    void allowAll();  // everything that is at the target now
     void judge();
     void judgePrivate();
     [[noreturn]] void fail(const QString& what) const;
@@ -60,16 +59,17 @@ private:
 
     Game& m_game;
     Random& m_random;
-    const std::unique_ptr<Wish> m_wish;  // nobody else clicks on it
+    const std::unique_ptr<Wish> m_wish;  // not in Game::m_wishes, so that no other action touches it
     const End m_source, m_target;
     const QString m_name, m_here;
     Drive m_drive;
-    std::map<std::string, int> m_needed;  // where it arrives, and how often
-    std::set<std::string> m_allowed;      // as often as it likes
+    std::map<std::string, int> m_needed;  // how often each content must be at the target
+    std::set<std::string> m_allowed;      // contents that may be there more often
     std::set<QString> m_private;
     bool m_isHeld = false;
-    bool m_keepsOld;  // nothing there tells whose the former version is
-    std::shared_ptr<Guarded<QVector<Edit>>> m_edits = std::make_shared<Guarded<QVector<Edit>>>();  // of relatives
+    bool m_keepsOld;  // old versions may stay: the library can't tell whose they are
+    // What other users have written at the target.
+    std::shared_ptr<Guarded<QVector<Edit>>> m_edits = std::make_shared<Guarded<QVector<Edit>>>();
 };
 
 void Game::transferDaily() {
@@ -95,7 +95,7 @@ Game::Days::Days(Game& game)
       m_name(QString("day by day %1 of").arg(m_wish->number)),
       m_here(game.folder(*m_wish)),
       m_drive(game.shelfOf(*m_wish).drive),
-      // By the classic tree no list knows what has come from the safe box.
+      // The classic tree doesn't remember what it has downloaded from the safe box.
       m_keepsOld(m_source == Here ? m_wish->space->keepsBoth()
                                   : m_wish->space->entry == ClassicEntry && m_wish->space->type == SafeBoxSpace) {
     m_wish->names = QStringList{m_name};
@@ -131,7 +131,7 @@ void Game::Days::play() {
     leave();
 }
 
-// ---- what people do ----
+// ---- what the users do ----
 
 void Game::Days::fill() {
     for (const QString& name : Names) write(m_source, m_name + '/' + name);
@@ -143,13 +143,13 @@ void Game::Days::fill() {
         if (hasTwins) m_drive.put(twin, m_drive.read(original));
         return;
     }
-    writeText(m_here + refused + "?", "refused");  // a name that no service takes
+    writeText(m_here + refused + "?", "refused");  // the service refuses this name
     if (!hasTwins) return;
     QFile::remove(m_here + twin);
     QFile::copy(m_here + original, m_here + twin);
 }
 
-// An encrypted container changes neither its size nor its date.
+// Programs with encrypted containers write like this: neither the file's size nor its date changes.
 static bool writeIntoContainer(const QString& path, quint64 text) {
     const int file = open(QFile::encodeName(path).constData(), O_RDWR);
     struct stat before {};
@@ -188,11 +188,11 @@ void Game::Days::edit(End end) {
     replace({file->second, content}, end == m_target || m_keepsOld);
 }
 
-// The next memory card, or a folder of one's own that has the same name.
+// Puts another folder with the same name in the place of the local one, as with the next memory card.
 void Game::Days::putAnother() {
     note("another folder takes its place");
     if (m_target == Here) {
-        QDir(m_here).removeRecursively();  // with what was named otherwise
+        QDir(m_here).removeRecursively();  // also files that were downloaded under another name
         QDir().mkpath(m_here);
         m_needed.clear();
         m_private.clear();
@@ -207,7 +207,7 @@ void Game::Days::putAnother() {
         if (arrived[content] < count) m_allowed.insert(content);
         count = std::min(count, arrived[content]);
     }
-    allowAll();  // also what was edited and hadn't gone up again
+    allowAll();  // also older versions of files whose new version hasn't gone up
     fill();
     need(filesAt(m_source));
 }
@@ -230,7 +230,7 @@ void Game::Days::closeToOthers() {
     }
 }
 
-// One file by itself: whoever wants that has no use for its namesake.
+// Downloads a single file. It may replace the local file of this name.
 void Game::Days::choose() {
     const FileTree files = filesAt(m_source), own = filesAt(m_target);
     const auto& [path, content] = *std::next(files.begin(), m_random.below(int(files.size())));
@@ -242,21 +242,21 @@ void Game::Days::choose() {
     request["dir"] = folder;
     m_game.ask("download", request);
     const auto former = own.find(path);
-    const int needed = std::max(m_needed[content], 1);  // it may have come with the folder
+    const int needed = std::max(m_needed[content], 1);  // the content may have come with the folder already
     replace({former == own.end() ? std::string() : former->second, content}, true);
     m_needed[content] = needed;
     m_allowed.insert(content);
-    allowAll();  // older versions beside it have no task any more
+    allowAll();  // the library no longer knows older versions beside this file
     awaitEvening();
 }
 
-// Somebody else's version comes right before the last bytes of ours.
+// Another user's version reaches the service right before some of our bytes.
 void Game::Days::expectRelative() {
     const QString path = m_name + '/' + m_random.of(Names);
     note("a relative will write " + path);
     const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
         drive.put(path, 1000, text);
-        const std::string former = drive.former(path);  // ours may have come just before
+        const std::string former = drive.former(path);  // may be ours, which came just before
         (*edits)->append({former, drive.tree().at(path.toStdString())});
     };
     m_game.m_service.before({{}, {}, m_random.between(1, 6)}, come);
@@ -266,7 +266,7 @@ void Game::Days::hearOfRelatives() {
     m_game.m_service.clearFaults();
     for (const Edit& edit : m_edits->take()) {
         replace(edit, true);
-        for (auto& [content, count] : m_needed) {  // ours may have got the name of its twin
+        for (auto& [content, count] : m_needed) {  // ours may have got a number, and so the name of its twin
             if (count > 1) m_allowed.insert(content);
             count = std::min(count, 1);
         }
@@ -285,14 +285,16 @@ void Game::Days::sleep() {
         m_game.logOut();
         m_game.logIn(m_game.m_account);
     }
-    if (isKilled || (isLoggedOut && m_isHeld)) {  // what a file was to replace when it was broken off is forgotten
+    // The library may have forgotten which file an interrupted transfer was to replace.
+    if (isKilled || (isLoggedOut && m_isHeld)) {
         m_keepsOld = true;
         allowAll();
     }
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    // Of a file that is being renewed the service's new digest is known, and no longer whether its old copy is as it was.
+    // Not during a paused download: its task already has the new digest, so the library can't tell whether the old copy
+    // has changed.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }
@@ -321,7 +323,7 @@ void Game::Days::click(Click click, const QJsonArray& places) {
                          {"paths", places}});
 }
 
-// All has come that can come; what has failed was tried again.
+// Waits until nothing moves any more. Starts paused and failed transfers again, up to three times.
 void Game::Days::awaitEvening() {
     QElapsedTimer clock;
     clock.start();
@@ -375,7 +377,7 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // The classic tree knows what is there by its name alone: what has got a number comes again each day.
+    // The classic tree knows its uploads by name alone. So a file that got a number goes up again each day.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))
@@ -396,7 +398,7 @@ void Game::Days::fail(const QString& what) const {
     throw Failure{what + "\nIts history: " + m_wish->history.join("; ")};
 }
 
-// The rest of the round may not change anything there.
+// The rest of the round may not change these files.
 void Game::Days::leave() {
     click(Stop, {m_here + m_name});
     m_game.shelfOf(*m_wish).expected.accept(m_drive.tree(), m_name);

@@ -1,37 +1,38 @@
 #pragma once
-// What must lie in one place when everything has come to rest: by path, the contents that are right. There is
-// more than one where a file was changed while it travelled, and "nothing" is right as well where it was
-// stopped or removed. What was asked for twice may be there under another name, or under both.
+// What must lie in one place after all transfers have ended: the right contents for each path. A file that was changed
+// during its transfer has several. What was stopped or removed may be missing. What was requested twice may have
+// another name, or both.
 #include <set>
 #include <vector>
 
 #include "service/drive.h"
 
-// The name itself first, then those that it gets when it is taken. The gap is what stands before a number.
+// Returns the path, and then those with a number, which an item gets if its name is taken. `gap` stands before the
+// number.
 std::vector<std::string> namesOf(const std::string& path, const std::string& gap = {});
 
-// Of a tree what follows this name, which is a file's or a folder's.
+// Returns what lies at this path and below it. The new paths begin after `name`.
 FileTree treeAt(const std::string& name, const FileTree& all);
 
 class Expected {
 public:
     void want(const std::string& folder, const FileTree& tree);
-    // Of a tree all that begins so: it was judged already, and stays.
+    // Paths that begin like this were checked already. They must stay as they are in `all`.
     void accept(const FileTree& all, const QString& beginning);
-    void allow(const std::string& path, const std::string& content);  // as well
-    void mayMiss(const std::string& path);                            // with all below it
-    void mayMissWithFolders(const std::string& path);  // and those above it in which nothing else must be
+    void allow(const std::string& path, const std::string& content);  // this content is right, too
+    void mayMiss(const std::string& path);                            // also everything in it
+    void mayMissWithFolders(const std::string& path);  // also the folders above it, if nothing else has to be in them
     void mustMiss(const std::string& path);
-    // A file or a folder; the tree has what follows its name. Under one of the names all of it must be there.
+    // The file or folder must be complete under one of these names. The paths in `tree` begin after the name.
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
-    // What is needed of it may also lie under another of these names.
+    // What must be there under the first name may also lie under another one.
     void mayBeDoubled(const std::vector<std::string>& names);
-    // Was there before, and stays with one of these contents, whatever else may be missing.
+    // For an item that existed before: it must stay, with one of these contents, even after mayMiss().
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // Files and folders may also lie there as copies with a number: a request for a new one may be carried out long after its
-    // connection has broken, when it was looked for in vain and asked for again.
+    // Copies with a number are right, too. For example, the service may carry out a request so late that the library
+    // has already repeated it.
     void allowCopies() { m_mayHaveCopies = true; }
-    // One line for each difference.
+    // Returns one line for each difference.
     QStringList compare(const FileTree& found) const;
 
 private:

@@ -1,5 +1,5 @@
 #pragma once
-// What ends a run.
+// Thrown when something is wrong; ends the run.
 #include <QString>
 
 struct Failure {

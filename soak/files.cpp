@@ -13,7 +13,7 @@ static const QStringList Words{
 QString madeUpName(Random& random, int number) { return QString("%1 %2").arg(random.of(Words)).arg(number); }
 
 QString twinOf(Random& random, const QString& path) {
-    const int begin = path.lastIndexOf('/', -2) + 1;  // a folder's ends in one
+    const int begin = path.lastIndexOf('/', -2) + 1;  // the path of a folder ends in "/"
     const QString name = path.mid(begin);
     QStringList others{name.toUpper(), name.normalized(QString::NormalizationForm_C),
                        name.normalized(QString::NormalizationForm_D)};
@@ -39,7 +39,7 @@ void writeText(const QString& path, const QByteArray& text) {
 void writeFile(const QString& path, qint64 size, quint64 seed, const QString& beside) {
     QFile file(beside);
     if (!file.open(QFile::WriteOnly)) throw Failure{"can't write " + path};
-    constexpr qint64 Solid = 200 << 20;  // larger ones have holes
+    constexpr qint64 Solid = 200 << 20;  // larger files have holes
     std::mt19937_64 random(seed);
     QByteArray block(1 << 20, Qt::Uninitialized);
     for (qint64 at = 0; at < size; at += block.size()) {

@@ -1,21 +1,21 @@
 #pragma once
-// Files as people have them: many small ones, few large ones, some with holes, names in all scripts.
+// Generates files like those of real users: many small ones, few large ones, some with holes, names in many scripts.
 #include <QString>
 #include <QVector>
 
 #include "random.h"
 
-QString madeUpName(Random& random, int number);  // the number keeps it apart from all others
-// Tells the last name's letters apart only by case, or by how they are composed. Empty when they know neither.
+QString madeUpName(Random& random, int number);  // the number makes the name unique
+// Returns a path whose last name differs only in case or in Unicode normalization. Empty if there is none.
 QString twinOf(Random& random, const QString& path);
 qint64 madeUpSize(Random& random);
 
 void writeText(const QString& path, const QByteArray& text);
-// In one step: whoever reads it sees the old or the new bytes. They are gathered beside it, on the same disk, where no
-// scan finds them.
+// Writes the file in one step: readers see the old bytes or the new ones. Until then the bytes are in `beside`, on the
+// same disk.
 void writeFile(const QString& path, qint64 size, quint64 seed, const QString& beside = "new");
 
-// What lies below a folder, by its path within it: a size for a file, -1 for an empty folder.
+// An item in a folder, with its path there. The path of a folder ends in "/", and its size is -1.
 struct MadeUpItem {
     QString path;
     qint64 size;

@@ -17,7 +17,7 @@
 #include "trouble.h"
 
 static const QStringList Accounts{Cloud::Account, "13900005678"};
-static const QString Box = "box";  // a folder that some uploads go into
+static const QString Box = "box";  // a folder at the service that some uploads go into
 static constexpr int DiskFull = 9513;
 
 struct Game::Action {
@@ -111,7 +111,7 @@ QString Game::playRound(int number) {
 
 void Game::end() { m_player.end(); }
 
-// ---- what a person does ----
+// ---- what the user does ----
 
 QStringList Game::drawItems(bool withFolders, bool isHuge,
                             const std::function<void(const QString&, qint64, quint64)>& make) {
@@ -123,7 +123,7 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
     }
     MadeUpItem latest{{}, 0, 0};
     const auto place = [&](MadeUpItem item) {
-        if (item.size > 0 && latest.size > 0 && m_random.percent(5))  // a copy
+        if (item.size > 0 && latest.size > 0 && m_random.percent(5))  // a copy of the file before it
             item = {item.path, latest.size, latest.seed};
         if (item.size > 0) latest = item;
         make(item.path, item.size, item.seed);
@@ -142,7 +142,8 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
 
 void Game::upload(bool isHuge) {
     Wish& wish = newWish(Uploads);
-    if (isHuge && wish.space->entry == ClassicEntry) wish.space = &Spaces.first();  // that one takes its time
+    // The classic tree needs too long for a huge folder.
+    if (isHuge && wish.space->entry == ClassicEntry) wish.space = &Spaces.first();
     const QString local = folder(wish);
     QDir().mkpath(local);
     wish.names = drawItems(true, isHuge, [&](const QString& path, qint64 size, quint64 seed) {
@@ -151,7 +152,7 @@ void Game::upload(bool isHuge) {
         else
             writeFile(local + path, size, seed);
     });
-    if (m_random.percent(1)) {  // nearly all of it a hole
+    if (m_random.percent(1)) {  // a file of 1 GiB, nearly all of it a hole
         wish.names << madeUpName(m_random, m_number * 100);
         writeFile(local + wish.names.last(), 1_GiB + m_random.below(1000), m_random.number());
     }
@@ -168,7 +169,7 @@ void Game::upload(bool isHuge) {
     request(wish, "upload", uploadOf(wish, wish.names, QString::number(wish.number)));
 }
 
-// One folder for two spaces at the same time. Nobody changes it, as what each of them gets then couldn't be told.
+// The folder isn't changed afterwards, because each space could get another version.
 void Game::uploadToTwo() {
     upload(false);
     Wish& first = *m_wishes.back();
@@ -228,7 +229,7 @@ QJsonObject Game::downloadOf(const Wish& wish, const QStringList& paths, const Q
     return download;
 }
 
-// As a list shows it.
+// Describes an item as a page does in its requests.
 QJsonObject Game::itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path) {
     const Drive& drive = shelf.drive;
     const FileTree all = drive.tree();
@@ -268,9 +269,10 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
-        // These ask the service before they answer, and the person hears that it didn't.
+        // These requests ask the service before they return, so its errors refuse them. An upload into a group first
+        // creates a post there.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
-                              (wish.space->type == GroupSpace && wish.list == Uploads);  // a post announces it
+                              (wish.space->type == GroupSpace && wish.list == Uploads);
         if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))
             for (const QString& name : wish.names) mayMiss(wish, name);
         else if (code != 0)
@@ -280,7 +282,7 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     command["do"] = what;
     m_player.send(command);
     std::this_thread::sleep_for(std::chrono::milliseconds(m_random.below(40)));
-    kill();  // before it is accepted
+    kill();  // perhaps before the request is accepted
     for (const QString& name : wish.names) mayMiss(wish, name);
 }
 
@@ -298,7 +300,7 @@ void Game::clickOne(Click click) {
                   {"operation", click},
                   {"paths", QJsonArray{folder(*wish) + name}},
                   {"isHurried", m_random.percent(30)}});
-    if (click == Stop && m_random.percent(20)) kill();  // before all who work on it have heard
+    if (click == Stop && m_random.percent(20)) kill();  // perhaps before all threads have noticed the stop
 }
 
 void Game::clickAll(Click click) {
@@ -317,14 +319,14 @@ void Game::clickAll(Click click) {
         if (click != StopAll) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
-    // Whether a stop that nobody waits for also means what is asked for next, nobody knows.
+    // The game waits for the end of "stop all", because this could also stop what is requested next.
     const bool isHurried = m_random.percent(30) && click != StopAll;
     ask("click", {{"type", list}, {"entry", page}, {"operation", click}, {"isHurried", isHurried}});
     if (!isHurried && (click == StopAll || (click == PauseAll && m_random.percent(30))))
         awaitObedience(list, page, click);
 }
 
-// An upload of which no file came through is cleared as well, and then nobody starts it again.
+// This also clears uploads of which no file has arrived. Nobody can start them again, so they may be missing.
 void Game::clearFinished() {
     const QJsonArray before = ask("unfinished")["tasks"].toArray();
     note("clear what is finished");
@@ -340,7 +342,7 @@ void Game::clearFinished() {
     }
 }
 
-// A row on a folder's page: whatever is still on its way arrives all the same.
+// Clears one row on a folder's page of finished files. A file that is still on its way must arrive all the same.
 void Game::clearOne() {
     Wish* const wish = anyWish();
     if (!wish) return;
@@ -357,7 +359,7 @@ void Game::clearOne() {
 }
 
 void Game::changeAccount() {
-    const bool isHurried = m_random.percent(30);  // the next person doesn't wait until the last one has gone
+    const bool isHurried = m_random.percent(30);  // the next user logs in without a logout before
     note(isHurried ? "another login" : "log out");
     if (!isHurried) logOut();
     logIn(m_random.below(2));
@@ -367,7 +369,7 @@ void Game::logOut() {
         if (tries == Slowdown) throw Failure{"the logout gives up"};
 }
 
-// ---- what happens to them ----
+// ---- what happens to the transfers ----
 
 void Game::kill() {
     constexpr int MsForRows = 5000;
@@ -375,19 +377,19 @@ void Game::kill() {
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    // Without room for its row nobody knows any more that a folder is the own one: it is made once more, with a number. Rows
-    // come a moment after there is room again.
+    // Without a folder's row the restarted library doesn't know that the folder at the service is its own, and makes
+    // another one. Rows are written a moment after the disk has room again.
     const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
         if (!lacksRows || wish->list != Uploads) continue;
         wish->hasNamesakes = true;
-        expectedOf(*wish).allowCopies();  // of what had arrived unnoted, and of folders in it
+        expectedOf(*wish).allowCopies();  // copies of files whose arrival wasn't noted, and of folders inside
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }
-    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // a mere limit ends with the process
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // without a real small disk only the killed process had a limit
     for (const auto& wish : m_wishes) {
-        if (wish->isWritten) continue;  // also of the other account: its rows may still wait for room
+        if (wish->isWritten) continue;  // also tasks of the other account: their rows may still wait for room
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
     m_player.start();
@@ -395,7 +397,6 @@ void Game::kill() {
     logIn(m_account);
 }
 
-// Changes, removals and new names come in one step, so that each state is a whole one.
 void Game::changeFile() {
     Wish* const wish = anyWish(true);
     if (!wish) return;
@@ -409,7 +410,7 @@ void Game::changeFile() {
         const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        // After a kill or a login in the middle nobody knows any more what it was to replace: then it comes beside that.
+        // After a kill or a login the library may not know which file this upload replaces. Then both versions stay.
         for (const std::string& either : namesOf(wish->place + name.toStdString()))
             expectedOf(*wish).allow(either, localContent(path));
         return;
@@ -420,10 +421,11 @@ void Game::changeFile() {
     drive.put(path, size, seed);
     const std::string content = drive.tree().at(path.toStdString());
     expected.allow(path.toStdString(), content);
-    // What a killed process has put there, and has no row for, looks like somebody's own: the new one comes beside it.
+    // A killed process may have left a file without a row. The library takes it for the user's own, and puts the new
+    // version beside it.
     for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
-    // The classic API tells what a file of the safe box is like now only to who knows its folder, and a page doesn't name
-    // it: the file fails until it is asked for from a new list.
+    // The classic API tells how a safe-box file has changed only if the request names its folder, which pages don't do.
+    // So the file fails until it is requested from a new list.
     const Space& space = *wish->space;
     if (space.entry == ClassicEntry && space.type == SafeBoxSpace && !name.contains('/')) mayMiss(*wish, name);
 }
@@ -450,7 +452,7 @@ void Game::renameFile() {
     Wish* const wish = anyWish(true);
     if (!wish || wish->list != Uploads) return;
     const QString name = m_random.of(wish->inside), fresh = name + "2";
-    if (name.endsWith('/') || !name.contains('/')) return;  // what was asked for by name is missed by name
+    if (name.endsWith('/') || !name.contains('/')) return;  // uploads find requested items by their names alone
     note("rename " + name, wish);
     wish->isTouched = true;
     const QString local = folder(*wish);
@@ -468,7 +470,8 @@ void Game::trouble() {
     const TroubleKind& trouble = makeTrouble(m_service, m_random);
     note(QString("the service ") + trouble.name);
     if (!trouble.makesCopies) return;
-    for (const Space& space : Spaces)  // elsewhere a file that is there already is not made again
+    // Only on the mounted drive a repeated request makes a second file.
+    for (const Space& space : Spaces)
         for (const QString& account : Accounts)
             if (space.entry == MountedEntry) m_shelves.of(space, account).expected.allowCopies();
 }
@@ -499,7 +502,8 @@ void Game::syncFolder() {
     }
 }
 
-// The library finds it by its name, whoever started it: only a game with processes of its own has one.
+// The library finds this program by its name. Without process ids of its own, a game could meet the program of another
+// game.
 void Game::backupDisk() {
     const bool isAlone = getpid() == 1;
     const int kind = m_random.below(10);
@@ -524,7 +528,7 @@ void Game::startBackupDisk() {
 void Game::fillDisk() {
     const bool isFull = m_random.percent(60);
     note(isFull ? "the disk is full" : "the disk has room");
-    leaveRoom();  // it may have been full before
+    leaveRoom();  // the disk may still be full from before
     if (m_isDiskFull && !isFull) m_sinceRoom.start();
     m_isDiskFull = isFull;
     if (!isFull) return;
@@ -594,7 +598,8 @@ Expected& Game::expectedOf(const Wish& wish) { return wish.list == Downloads ? m
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     const std::string path = wish.place + name.toStdString();
-    // By the classic tree a folder that isn't empty when it is listed comes with its files, and without them not at all.
+    // The classic tree creates a local folder with its first file, unless the folder is empty. So without its files it
+    // may be missing, too.
     const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
     comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
 }

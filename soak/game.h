@@ -1,7 +1,6 @@
 #pragma once
-// A user without patience and with bad luck, and the judge of what comes of it. A game is played in rounds:
-// things are asked for, taken back, changed and disturbed; then everything is left in peace, and must be as
-// it was asked for.
+// Plays an impatient user with bad luck, and judges the result. In each round the user requests, stops and changes
+// files, while the library and the service are disturbed. In the end the files must be as requested.
 #include <QElapsedTimer>
 #include <QJsonArray>
 #include <QMap>
@@ -22,7 +21,7 @@ class Game {
 public:
     Game(const QString& folder, SmallDisk& disk, quint64 seed);
 
-    QString playRound(int number);  // what is to be said about it; throws a Failure
+    QString playRound(int number);  // returns a summary, or throws a Failure
     void end();
 
 private:
@@ -32,25 +31,25 @@ private:
     // One request for files and folders.
     struct Wish {
         int number, account;
-        int source = 0;  // the wish whose local files these are, too
+        int source = 0;  // number of the wish whose local files are uploaded; 0: this one
         List list;
         const Space* space;
-        QStringList names;   // of what was asked for
-        std::string place;   // of these, among what is expected
-        QStringList inside;  // all paths below that place
-        // Nobody stops or changes what he has just asked for again, and no more than that can be known of a
-        // folder once something in it was.
+        QStringList names;   // the requested items, relative to the folder that they lie in
+        std::string place;   // what stands before these names in Expected
+        QStringList inside;  // relative paths of all files and folders in the request
+        // isLeftAlone: it isn't changed any more, or stopped by a click of its own.
+        // isTouched: something in one of its folders was stopped or changed, so nobody knows exactly what must arrive.
         bool isLeftAlone = false, isTouched = false;
-        bool hasNamesakes = false;  // nobody changes it either: what it is called can't be known
+        bool hasNamesakes = false;  // the final names are unknown, so its files aren't changed
         QStringList history;
-        bool isWritten = true;  // false: there was no room for its rows
+        bool isWritten = true;  // false: the disk was full, so its tasks may have no rows
     };
 
-    // ---- what a person does, and what happens to them ----
+    // ---- what the user does, and what happens to the transfers ----
     struct Action;
     static const Action Actions[];
-    void upload(bool isHuge);  // one folder that isn't read in a moment
-    void uploadToTwo();        // spaces, at once
+    void upload(bool isHuge);  // isHuge: one folder that takes long to read
+    void uploadToTwo();        // one folder to two spaces at the same time
     void download();
     static QJsonObject itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path);
     void request(const Wish& wish, const QString& what, QJsonObject command);
@@ -59,19 +58,19 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    void logOut();  // it has ten seconds, which a sanitizer may use up
+    void logOut();  // tries again with a sanitizer, for which ten seconds may not be enough
     void kill();
     void changeFile();
     void removeFile();
     void renameFile();
     void trouble();
-    void syncFolder();  // the programs beside the host come, misbehave and go
+    void syncFolder();  // starts this companion, disturbs it or ends it
     void backupDisk();
     void startBackupDisk();
     void fillDisk();
     void wait();
 
-    // ---- what is there before ----
+    // ---- items that exist before a transfer ----
     void makeKnown(const Wish& wish);
     void takeNames(Wish& wish, const FileTree& coming);
     void takeName(Wish& wish, const QString& name, const FileTree& coming);
@@ -85,16 +84,16 @@ private:
     void editUnconfirmed();
     void awaitObedience(List list, Entry page, Click click);
 
-    // ---- one folder, day by day ----
+    // ---- one folder is transferred again and again ----
     class Days;
     void transferDaily();
-    std::unique_ptr<Wish> ownWish();  // that nobody else knows of
+    std::unique_ptr<Wish> ownWish();  // a wish that isn't in m_wishes, so that no other action touches it
 
     // ---- logins and logouts in the middle of something ----
     class Meanwhile;
     void logInMeanwhile();
 
-    // ---- documents that are opened, and worked on ----
+    // ---- documents that are opened and edited ----
     void openAndEdit();
     QString open(const Space& space, const QString& path);
     QString awaitOpened(const QString& path);
@@ -118,8 +117,8 @@ private:
     static QString accountName(int account);
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
-    static QString store(const Wish& wish);   // at the service, of what comes down
-    QJsonObject command(const Space& space);  // how a page names it
+    static QString store(const Wish& wish);   // the service's folder from which the wish is downloaded
+    QJsonObject command(const Space& space);  // what all requests to this space have in common
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
     void logIn(int account);
@@ -127,17 +126,19 @@ private:
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);
     Wish& newWish(List list);
-    Expected& expectedOf(const Wish& wish);  // where it arrives
-    // Whose local path has this in it: the places of those that were called off, and all others.
+    Expected& expectedOf(const Wish& wish);  // what is expected where its files arrive
+    // Unfinished tasks whose local path contains `part`: the paths of paused and failed ones, and all others.
     struct OnTheWay {
         QJsonArray held;
         QStringList moving;
     };
     OnTheWay onTheWay(Entry entry, const QString& part);
-    void mayMiss(const Wish& wish, const QString& name);   // as it was stopped or removed
-    QString folder(const Wish& wish) const;                // on the disk, of what goes up or comes down
-    void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure
-    // Their names; a size of -1 asks for a folder. One folder, if it is to be huge.
+    void mayMiss(const Wish& wish, const QString& name);  // for example after it was stopped
+    QString folder(const Wish& wish) const;               // the wish's local folder
+    // Writes to the file "history", which helps to explain a failure.
+    void note(const QString& text, Wish* wish = nullptr);
+    // Returns the names of new items. `make` creates them and what lies in them; a size of -1 stands for a folder. With
+    // isHuge there is a single folder with many files.
     QStringList drawItems(bool withFolders, bool isHuge,
                           const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 
@@ -150,12 +151,12 @@ private:
     std::unique_ptr<companion::Program> m_syncFolder;
     std::optional<companion::Remote> m_backupDisk;
     bool m_isDiskFull = false;
-    QElapsedTimer m_sinceRoom;  // after it was full
+    QElapsedTimer m_sinceRoom;  // since the disk was last full
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;
     Shelves m_shelves;
     Expected m_local;
-    int m_firstKib = 0;           // of this process, after its first round
-    QMap<QString, int> m_counts;  // what was done in this round
+    int m_firstKib = 0;           // memory of the player's process after its first round
+    QMap<QString, int> m_counts;  // how often each action was taken in this round
 };

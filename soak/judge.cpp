@@ -1,4 +1,4 @@
-// Peace after each round, and what must be true then.
+// After each round: ends all disturbances, waits for the transfers, and checks the result.
 #include <QDir>
 #include <QElapsedTimer>
 #include <QJsonArray>
@@ -10,14 +10,14 @@
 #include "game.h"
 #include "slowdown.h"
 
-static constexpr int LongestStandstillMs = 120'000 * Slowdown;  // a busy machine may be slow, but something moves
+// On a busy machine transfers may be slow, but something moves.
+static constexpr int LongestStandstillMs = 120'000 * Slowdown;
 static constexpr int LongestPeaceMs = 1'800'000;
-static constexpr int MostThreads = 190;  // idle ones leave after a while
-static constexpr int MostGrowthKib =
-    200'000 * Slowdown;  // from the first round of a process on; each leaves some tasks behind
+static constexpr int MostThreads = 190;  // threads without work end after a while
+// Since the first round of the process. Each round leaves some tasks in memory.
+static constexpr int MostGrowthKib = 200'000 * Slowdown;
 
-// Both accounts get everything started; the one that is logged in comes last, so that most tasks go on where
-// they are.
+// Starts everything again for both accounts. The one that is logged in now comes last.
 void Game::makePeace() {
     note("peace");
     m_service.clearFaults();
@@ -63,10 +63,11 @@ void Game::awaitEnd() {
             const QJsonArray all = ask("unfinished", {{"withChildren", true}})["tasks"].toArray();
             throw Failure{QString("%1 tasks don't end:\n").arg(all.size()) + listOf(all) + '\n' + m_player.stacks()};
         }
-        // What has failed is started again, as a person would; what fails for good reason isn't missed.
+        // A user would start paused and failed tasks again. After seven tries the task is stopped, and judge() finds
+        // out whether its file may be missing.
         for (const QJsonValue& task : tasks) {
             if (!task["isCalledOff"].toBool()) continue;
-            // A folder that couldn't be made stands as another task each time.
+            // Counts by path, because a folder that can't be made becomes another task each time.
             const int attempt = ++tries[QString("%1 %2 ").arg(task["type"].toInt()).arg(task["entry"].toInt()) +
                                         task["place"].toString()];
             if (attempt == 8) note("given up: " + toText(task));
@@ -96,7 +97,8 @@ void Game::judge() {
     judgeLog();
 }
 
-// Whatever a list says has arrived is there, as long as nobody could have taken it away.
+// Files that a list shows as finished must exist. Only files of m_wishes are checked, because others may have been
+// deleted.
 void Game::judgeArrivals(const QJsonObject& tasks) {
     QSet<QString> ids;
     for (const Shelves::Shelf& shelf : m_shelves.all())
@@ -112,7 +114,7 @@ void Game::judgeArrivals(const QJsonObject& tasks) {
     }
 }
 
-// What the database keeps must be what the lists have shown.
+// After a new login the tasks come from the database. They must be the same as in the lists before.
 void Game::judgeRows() {
     const QJsonObject before = ask("tasks");
     judgeArrivals(before);
@@ -133,7 +135,7 @@ void Game::judgeRows() {
                       differences.mid(0, 10).join('\n')};
 }
 
-// However they have behaved: the login that has just been reaches them.
+// The programs beside the host must be told of the latest login, however they have behaved before.
 void Game::judgeCompanions() {
     if (m_syncFolder && m_syncFolder->process() == 0) m_syncFolder.reset();  // it has died
     if (m_syncFolder) judgeLogin(*m_syncFolder, "sync folder");
@@ -141,7 +143,7 @@ void Game::judgeCompanions() {
     if (m_backupDisk->process() == 0) startBackupDisk();
     judgeLogin(*m_backupDisk, "backup disk");
 }
-// One that was slow to answer may first hear of logins from before.
+// A program that was slow to answer may first be told of earlier logins.
 void Game::judgeLogin(const companion::Remote& program, const QString& name) {
     QVector<QJsonObject> logins;
     do {
@@ -177,7 +179,7 @@ void Game::judgeProcess(int threads, int kib) {
         throw Failure{QString("the process has grown from %1 to %2 KiB").arg(m_firstKib).arg(kib)};
 }
 
-// Looks for all secrets at once, by their first eight characters.
+// No log may contain a secret. All are looked for at once, by their first eight characters.
 void Game::judgeLog() {
     ask("flush");
     QMultiHash<quint64, QByteArray> secrets;
@@ -201,7 +203,7 @@ void Game::judgeLog() {
     }
 }
 
-// Once the lists are cleared no row is left of them after a login.
+// After the lists are cleared no row of them may be left at the next login.
 void Game::clearLists() {
     for (const Entry page : {DiskEntry, ClassicEntry})
         ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});

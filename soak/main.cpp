@@ -1,4 +1,4 @@
-// cloud-soak [SECONDS] [SEED]: plays with the library until the time is over or something is wrong.
+// cloud-soak [SECONDS] [SEED[/ROUND]]: plays with the library until the time is over or something is wrong.
 #include <signal.h>
 #include <unistd.h>
 
@@ -18,7 +18,7 @@ static int play(int seconds, quint64 seed, int round) {
     QTemporaryDir folder(QDir::temp().filePath("cloud-soak-XXXXXX"));
     folder.setAutoRemove(false);
     QDir::setCurrent(folder.path());
-    // Where all that belongs to this person lives, whichever program it is of.
+    // All programs of the game keep the user's files below this folder, not in the real home.
     for (const char* variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
         qputenv(variable, folder.filePath("home").toUtf8());
     QElapsedTimer clock;
@@ -53,7 +53,8 @@ static int play(int seconds, quint64 seed, int round) {
 }
 
 int main(int argc, char** argv) {
-    for (const int end : {SIGINT, SIGTERM}) signal(end, [](int) { _exit(1); });  // also as the first process
+    // Without a handler these signals have no effect on process 1 of a namespace.
+    for (const int end : {SIGINT, SIGTERM}) signal(end, [](int) { _exit(1); });
     const bool isPlayer = argc > 1 && std::string(argv[1]) == "--player";
     if (!isPlayer) SmallDisk::askForOne();
     const QCoreApplication application(argc, argv);

@@ -1,5 +1,6 @@
-// Logins and logouts in the middle of requests and clicks. All that was taken goes on after its person's next login, by
-// itself; what he had paused stays so, and nobody else gets any of it. The classic tree also holds what it works on at a logout.
+// Users log in and out in the middle of requests and clicks. Accepted tasks go on by themselves after their user's next
+// login. Paused ones stay paused, and nobody else gets any of the files. At a logout the classic tree also pauses what
+// is running.
 #include <QDir>
 #include <QDirIterator>
 #include <QElapsedTimer>
@@ -20,11 +21,11 @@ public:
 
 private:
     struct Order {
-        std::unique_ptr<Wish> wish;  // nobody else clicks on it
+        std::unique_ptr<Wish> wish;  // not in Game::m_wishes, so that no other action touches it
         FileTree files;
     };
 
-    // ---- what a person does ----
+    // ---- what the user does ----
     Order fill(const QVector<MadeUpItem>& items, std::optional<List> list = {});
     QVector<MadeUpItem> manyThings();
     QVector<MadeUpItem> largeFiles();
@@ -36,8 +37,8 @@ private:
     QJsonObject click(const Order& order, Click click);
     void start(const Order& order, const QString& part);
 
-    // ---- who comes and goes meanwhile ----
-    QJsonObject disturb(const QJsonObject& call);  // gives its answer
+    // ---- logins and logouts meanwhile ----
+    QJsonObject disturb(const QJsonObject& call);  // returns the answer to `call`
     QVector<QJsonObject> comingsAndGoings();
     void pause(int longestMs) {
         std::this_thread::sleep_for(std::chrono::microseconds(m_random.below(longestMs * 1000)));
@@ -45,8 +46,8 @@ private:
 
     // ---- what must be there ----
     QJsonArray awaitEnd(const Order& order) { return awaitEnd(order, m_game.folder(*order.wish)); }
-    QJsonArray awaitEnd(const Order& order, const QString& part);  // the places of those that don't go on
-    void awaitTidiness(const Order& order);                        // what is stopped leaves half a file for a moment
+    QJsonArray awaitEnd(const Order& order, const QString& part);  // returns the paths of paused and failed tasks
+    void awaitTidiness(const Order& order);  // a stopped download leaves its partial file for a moment
     void judge(const Order& order, bool mayMiss = false);
     void judgeRefusal(const Order& order, int code);
     FileTree arrived(const Order& order);
@@ -56,7 +57,7 @@ private:
     Game& m_game;
     Random& m_random;
     const int m_person;
-    QStringList m_lost;  // of what the host was told that it doesn't go
+    QStringList m_lost;  // ids or local paths that the host was told aren't transferred
 };
 
 void Game::logInMeanwhile() {
@@ -71,7 +72,7 @@ void Game::Meanwhile::play() {
     kind < 7 ? playRequest() : kind < 8 ? playOpening() : playClick();
 }
 
-// ---- what a person does ----
+// ---- what the user does ----
 
 QVector<MadeUpItem> Game::Meanwhile::manyThings() {
     QVector<MadeUpItem> items;
@@ -166,7 +167,7 @@ void Game::Meanwhile::playRequest() {
         paused = fill(largeFiles());
         ask(*paused);
         m_game.m_player.ask(click(*paused, Pause));
-        held = awaitEnd(*paused).size();  // others have arrived before
+        held = awaitEnd(*paused).size();  // other files may have arrived before
     }
     const Order order = fill(manyThings());
     const int code = disturb(requestFor(order))["code"].toInt();
@@ -191,7 +192,7 @@ void Game::Meanwhile::playOpening() {
     request["do"] = "open";
     disturb(request);
     start(order, name);
-    // By the time it has come down nobody waits for it any more; who opens it again sees it.
+    // After a logout the file may have come down without being opened. Opened again, it must be shown.
     m_game.mustShow(*order.wish->space, m_game.store(*order.wish) + name, order.files.begin()->second,
                     "another document");
     leave(order);
@@ -215,7 +216,7 @@ void Game::Meanwhile::playClick() {
     leave(order);
 }
 
-// ---- who comes and goes meanwhile ----
+// ---- logins and logouts meanwhile ----
 
 QVector<QJsonObject> Game::Meanwhile::comingsAndGoings() {
     const QJsonObject out{{"do", "logout"}}, announced{{"do", "announce login"}};
@@ -253,7 +254,7 @@ QJsonObject Game::Meanwhile::disturb(const QJsonObject& call) {
     const QJsonObject ended = m_game.ask("quiet");
     m_lost.clear();
     for (const QJsonValue& path : ended["lost"].toArray()) m_lost << path.toString();
-    const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;  // they may have come in another order
+    const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;  // the steps may have run in another order
     if (!isHere || mayBeOther) m_game.logIn(m_person);
     return ended["answers"][call["do"].toString()].toObject();
 }
@@ -304,7 +305,8 @@ void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
                         differences.mid(0, 10).join('\n'));
 }
 
-// Each thing has come whole, waits where a person sees it and can call it off, or isn't there at all. The disk tells of those.
+// After a refused request each item has arrived complete, can be stopped in a list, or is missing. If the disk has
+// broken the request off, it must tell the host of missing items.
 void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     const Wish& wish = *order.wish;
     const QJsonArray held = awaitEnd(order);
@@ -328,7 +330,7 @@ void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     awaitTidiness(order);
 }
 
-// The rest of the round may not change anything there.
+// The rest of the round may not change these files.
 void Game::Meanwhile::leave(const Order& order) {
     const Wish& wish = *order.wish;
     const QString there = wish.list == Uploads ? QString::fromStdString(wish.place) : m_game.store(wish);

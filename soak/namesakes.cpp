@@ -1,5 +1,5 @@
-// What is there before a transfer comes: names that are taken where it brings its files, and contents that
-// the service knows already.
+// What exists before a transfer begins: items that have the names of the arriving ones, and contents that the service
+// already has.
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
@@ -15,13 +15,13 @@ static QByteArray readSmall(const QString& path) {
     return file.size() <= 20_MiB && file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// What goes on after a restart knows only the second in which it was asked for, and takes what was saved or made in it for
-// newer.
+// After a restart a transfer only knows the second in which it was requested. It takes files that were written in this
+// second for newer ones.
 static void awaitNextSecond() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }
 
-// Somebody has this file, so that its bytes needn't go up.
+// Puts a file's content at the service before the upload, so that its bytes needn't go up.
 void Game::makeKnown(const Wish& wish) {
     const QString name = m_random.of(wish.inside), known = QString("known %1").arg(wish.number);
     Shelves::Shelf& shelf = m_shelves.all()[m_random.below(int(m_shelves.all().size()))];
@@ -43,8 +43,8 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
     if (isTaken) awaitNextSecond();
 }
 
-// A file or a folder has the name of what is about to come, which the tree describes. What goes up stands
-// beside it in the end; what comes down may replace files.
+// Puts a file or folder where `coming` is about to arrive. An upload must leave the older files alone; a download may
+// replace a file.
 void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
     note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);
@@ -62,7 +62,7 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
         }
         QDir().mkpath(QFileInfo(local).path());
         writeText(local, other);
-        const auto chosen = coming.find(rest);  // what a folder brings replaces nothing
+        const auto chosen = coming.find(rest);  // files in a downloaded folder replace nothing
         expected.keep(top + rest, {localContent(local),
                                    chosen == coming.end() || !rest.empty() ? localContent(local) : chosen->second});
     };
@@ -75,8 +75,8 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isFilledUp = coming.count("/") && (isUpload || isFolder) &&
                             (wish.space->entry == ClassicEntry || (isUpload && wish.space->isShared()));
     if (!isFilledUp) return expected.wantOnce(namesOf(top, gap), coming);
-    if (!isFolder) return expected.mayMiss(top);  // it can't be made there, and the person hears that
-    for (const auto& [rest, content] : coming) {  // each for itself
+    if (!isFolder) return expected.mayMiss(top);  // no folder can be made in place of a file, so its task fails
+    for (const auto& [rest, content] : coming) {  // each file by itself may get a number
         std::vector<std::string> names = namesOf(top + rest, gap);
         for (const std::string& other : namesOf(top, gap)) names.push_back(other + rest);
         expected.wantOnce(names, {{"", content}});
@@ -85,7 +85,8 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
 
 static const char Private[] = "private";
 
-// Somebody who may write there, too, has put a link at the name that a half file gets: what it leads to isn't his.
+// Plays another user, who puts a link at the name of the partial file. It leads to a private file, which must not be
+// overwritten.
 void Game::layTrap(const Wish& wish, const QString& name) {
     writeText(Private, Private);
     const QString id = shelfOf(wish).drive.id(store(wish) + name), link = id + ".CloudDownload";

@@ -1,4 +1,5 @@
-// Documents that a person opens from the service and works on: he never sees another one, and never loses what he wrote.
+// The user opens documents from the service and edits them. They must never see another document, or lose what they
+// wrote.
 #include <QElapsedTimer>
 #include <QJsonArray>
 #include <thread>
@@ -20,14 +21,14 @@ void Game::openAndEdit() {
     const qint64 size = m_random.between(1, 30'000);
     note(QString("open and edit %1 of %2").arg(name, title));
     QStringList paths;
-    for (const char* const folder : {"x", "y"}) {  // equal names and lengths, but two documents
+    for (const char* const folder : {"x", "y"}) {  // two documents with the same name and length
         paths << QString("open %1/%2/%3").arg(m_number).arg(folder, name);
         drive.put(paths.last(), size, m_random.number());
     }
     const auto atService = [&](const QString& path) { return drive.tree().at(path.toStdString()); };
     for (const QString& path : qAsConst(paths)) mustShow(space, path, atService(path), "another document");
 
-    if (m_random.percent(50)) {  // somebody else works on it
+    if (m_random.percent(50)) {  // another client saves a new version
         drive.put(paths[0], size, m_random.number());
         mustShow(space, paths[0], atService(paths[0]), "an older content");
     }
@@ -35,7 +36,8 @@ void Game::openAndEdit() {
     writeFile(copy, m_random.percent(50) ? size : size + 10, m_random.number());
     const std::string written = localContent(copy);
     if (m_random.percent(50)) drive.put(paths[1], size, m_random.number());
-    // No list keeps what has come from the safe box by the classic tree: the service's file then comes beside the edited one.
+    // The classic tree doesn't remember what it has downloaded from the safe box. So the service's file comes beside
+    // the edited one.
     const bool isForgotten = space.type == SafeBoxSpace && space.entry == ClassicEntry;
     isForgotten ? void(open(space, paths[1])) : mustShow(space, paths[1], written, "not what was written");
     if (localContent(copy) != written) throw Failure{"opening has replaced what a person has written: " + copy};
@@ -49,7 +51,7 @@ void Game::mustShow(const Space& space, const QString& path, const std::string& 
                           .arg(path, shown, QString::fromStdString(found), what, QString::fromStdString(content))};
 }
 
-// The local file that the host is asked to show.
+// Returns the path of the local file that the host is asked to show.
 QString Game::open(const Space& space, const QString& path) {
     const Shelves::Shelf& shelf = m_shelves.of(space, accountName(m_account));
     QJsonObject request = command(space);
@@ -64,7 +66,7 @@ QString Game::awaitOpened(const QString& path) {
     QElapsedTimer clock;
     clock.start();
     for (;;) {
-        for (const QJsonValue& opened : ask("opened")["paths"].toArray())  // a newer content of another one may follow
+        for (const QJsonValue& opened : ask("opened")["paths"].toArray())  // an earlier document may be opened late
             if (opened.toString().contains(QString::number(m_number * 100))) return opened.toString();
         if (clock.elapsed() > LongestOpeningMs) throw Failure{path + " is never opened\n" + m_player.stacks()};
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -47,19 +47,19 @@ ICloud& classic() { return *ICloud::instance(); }
 CloudCache& tree() { return *CloudCache::instance(); }
 TaskBook& book() { return CloudDiskCache::instance()->book(); }
 TaskBook& mounted() { return CloudMountCache::instance()->book(); }
-TaskBook& classicBook() {  // of all accounts
+TaskBook& classicBook() {  // has the tasks of all accounts
     return tree().entries().book();
 }
 int user() { return AccountManager::instance()->getCurrentUserID(); }
-int classicUser() {  // the tree has numbers of its own
+int classicUser() {  // the classic tree has account numbers of its own
     int id = user();
     return classic().onH5MailAccIdToCloudAccId(id) == 0 ? id : -1;
 }
-// Whose page it is: when a call meets a login, somebody else may be here by now.
+// The account whose page has sent the command. Another one may have logged in since.
 int userOf(const QJsonObject& command) { return command["user"].toInt(user()); }
 int classicUserOf(const QJsonObject& command) { return command["classicUser"].toInt(classicUser()); }
 
-// What a host's pages ask for all the time, whatever else goes on.
+// Asks for lists, counts and speeds all the time, as a host's pages do.
 class Page {
 public:
     ~Page() {
@@ -93,17 +93,17 @@ QVector<QString> texts(const QJsonValue& list) {
     return mapped<QVector<QString>>(list.toArray(), [](const QJsonValue& text) { return text.toString(); });
 }
 
-// Where it lies on the disk, or will when it has come down.
+// Returns where the file lies on the local disk, or will lie after its download.
 QString placeOf(const CloudFileBase& task) {
     const QString path = task.getlocalPath();
     return path.left(path.lastIndexOf('/') + 1) + task.getname();
 }
 
-// Those of the classic tree tell it by their list, once they have ended by their state.
+// A finished upload of the classic tree is known by its status.
 bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
-// Which tasks are meant, by their places. Of those to be cleared the folder's page of finished ones has to show them,
-// unless the page is an old one: by now it may name what is on its way.
+// Returns the disk's tasks that a click means, by their local paths. A click that clears files means those on their
+// folder's page of finished files. An old page may also name others.
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
@@ -124,7 +124,8 @@ QVector<QString> lsids(const QJsonObject& command) {
     return found;
 }
 
-// The lists of the other entries show no tree: a click on a folder means what lies in it.
+// On the mounted drive and in the classic tree a click on a folder means everything in it, because their lists don't
+// show what it contains.
 QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
     const bool isFinished = command["type"] == Finished;
     const bool isUp = command["type"] == Uploads || command["isUpload"].toBool();
@@ -139,8 +140,8 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // What has no row yet stands in no list. Folders are tasks, too, that none shows: one that can't be made any more goes when
-    // a person stops all.
+    // No list shows a task without a row. Folders are meant only when the user gives up: a folder that can't be made
+    // has to be stopped, too.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
@@ -176,14 +177,14 @@ QJsonObject logOut(const QJsonObject&) {
     return {{"code", code}};
 }
 
-// The host knows that somebody comes before he is here.
+// A host may announce a login before the user is logged in.
 QJsonObject announceLogin(const QJsonObject&) {
     classic().haveAccountLogin();
     disk().haveAccountLogin();
     return {};
 }
 
-// The service may have closed the safe box. Requests of the classic tree bring no session.
+// The service may have closed the safe box. Requests to the classic façade carry no session.
 void openSafeBox(const QJsonObject& command) {
     if (const QString session = command["session"].toString(); !session.isEmpty())
         disk().h5SetSafeBoxSession(command["account"].toString(), session, {}, 0);
@@ -239,9 +240,9 @@ QJsonObject download(const QJsonObject& command) {
     return {{"code", disk().downloadEx(requests, userOf(command), dir, session)}};
 }
 
-// What the host was told since somebody last looked.
+// What the host was told since the game last asked.
 Guarded<QJsonArray> opened;
-Guarded<QJsonArray> lost;  // the ids or paths of what isn't transferred
+Guarded<QJsonArray> lost;  // ids or local paths of what isn't transferred
 
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
@@ -261,10 +262,10 @@ QJsonObject backUp(const QJsonObject&) {
 // ---- several calls at the same time ----
 
 using Command = QJsonObject (*)(const QJsonObject&);
-std::vector<std::thread> hurried;  // calls that the person didn't wait for
-Guarded<QJsonObject> answers;      // to them, by what was asked
+std::vector<std::thread> hurried;  // calls that the game doesn't wait for
+Guarded<QJsonObject> answers;      // answers to `hurried`, by command
 
-// The command is a text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
+// Passes the command as text. The thread sanitizer doesn't see how Qt counts references, and would report a race.
 std::function<void()> later(Command call, const QJsonObject& command) {
     return [call, text = QJsonDocument(command).toJson().toStdString()] {
         const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
@@ -273,15 +274,15 @@ std::function<void()> later(Command call, const QJsonObject& command) {
     };
 }
 
-// What the host does when it is told something: there and then, or on its main thread, for which the hook waits.
+// The host may call the library inside a hook: directly, or on another thread while the hook waits. The hook that
+// brings `hooksBefore` to 0 runs `inHook`.
 std::atomic<int> hooksBefore{0};
 std::packaged_task<void()> inHook;
 void meetHook() {
     if (hooksBefore > 0 && --hooksBefore == 0) inHook();
 }
 
-// A click on a button of the transfer list.
-// Older pages name tasks by their rows.
+// Returns the tasks' numbers in the database, by which older pages name them.
 QVector<int> rows(const QVector<QString>& lsids) {
     QVector<int> ids;
     for (const QString& lsid : lsids)
@@ -311,11 +312,11 @@ QJsonObject click(const QJsonObject& command) {
     return {{"found", found}};
 }
 
-// Everything that was begun has ended then.
+// Waits until all calls in `hurried` have ended.
 QJsonObject quiet(const QJsonObject&) {
     for (std::thread& call : hurried) call.join();
     hurried.clear();
-    if (hooksBefore.exchange(0) > 0) inHook();  // nothing was told meanwhile
+    if (hooksBefore.exchange(0) > 0) inHook();  // the library has called too few hooks
     if (inHook.valid()) inHook.get_future().wait();
     inHook = {};
     return {{"answers", answers.take()}, {"lost", lost.take()}};
@@ -350,13 +351,13 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
                            classicBook().hasRun(task->getlsid())}};
 }
 
-// The tasks that aren't over: those at the top, or all.
+// Returns the tasks that aren't over: those at the top, or with `withChildren` all.
 QJsonObject unfinished(const QJsonObject& command) {
     QJsonArray tasks;
-    // After a kill the classic façade looks into folders by itself.
+    // After a kill the classic façade goes on with its folder scans by itself.
     if (const int folders = tree().openScanNumber(classicUser()))
         tasks.append(QJsonObject{{"name", QString("%1 folders to look into").arg(folders)}, {"entry", ClassicEntry}});
-    int left = 0;  // shows that something moves
+    int left = 0;  // unfinished tasks in folders: a change shows that something moves
     const bool withChildren = command["withChildren"].toBool();
     for (const Direction direction : BothWays) {
         for (const CloudFileBasePtr& task : mounted().listed(direction))
@@ -377,7 +378,7 @@ QJsonObject unfinished(const QJsonObject& command) {
     return {{"tasks", tasks}, {"left", left}};
 }
 
-// Without those that no list shows any more: they go with the next login.
+// Returns all tasks except those that no list shows any more. The next login drops these.
 QJsonObject tasks(const QJsonObject&) {
     QJsonObject all;
     for (const CloudFileBasePtr& task : book().all()) {
@@ -393,7 +394,7 @@ QJsonObject tasks(const QJsonObject&) {
     return all;
 }
 
-// The classic façade answers by the host's hook, within the call.
+// The classic façade answers by the host's hook, before the call returns. The tag tells which answer is for listPage().
 const char* const Examiner = "examiner";
 QJsonValue answerForExaminer;
 void takeNews(NotifyType, int event, void* payload) {
@@ -419,7 +420,7 @@ QJsonValue listPage(Entry entry, int list) {
     return std::exchange(answerForExaminer, {});
 }
 
-// When nothing moves: everything that says how many tasks there are must say the same.
+// Checks that lists and counts agree on the number of tasks. No transfer may run meanwhile.
 QJsonObject examine(const QJsonObject&) {
     book().check();
     mounted().check();
@@ -460,7 +461,7 @@ QJsonObject flushLog(const QJsonObject&) {
 
 QJsonObject store(const QJsonObject&) { return {{"isStored", CloudDiskCache::instance()->rows().flush()}}; }
 
-// What the tables still hold of this account's transfers.
+// Returns the tasks of this account that the database still has.
 QJsonObject rowsLeft(const QJsonObject&) {
     QJsonArray rows;
     const auto keepAll = [](const CloudFileBasePtr&) { return true; };
@@ -495,7 +496,7 @@ const QMap<QString, Command> Commands{{"login", logIn},
                                       {"announce login", announceLogin},
                                       {"begin", begin}};
 
-// Without waiting for its end.
+// Begins a command without waiting for its end, at once or inside a later hook.
 QJsonObject begin(const QJsonObject& request) {
     QJsonObject command = request["command"].toObject();
     command["user"] = user();
@@ -522,7 +523,7 @@ void obey() {
     quiet({});
 }
 
-// The thread's calls, for whoever reads of the crash. A sanitizer tells them by itself.
+// Prints the stack of the thread that has crashed. A sanitizer does that by itself.
 void tellCrash(int number) {
     void* calls[64];
     backtrace_symbols_fd(calls, backtrace(calls, std::size(calls)), STDERR_FILENO);
@@ -536,12 +537,12 @@ int runPlayer(const QString& folder) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (Slowdown == 1)
         for (const int crash : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE}) signal(crash, tellCrash);
-    signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit fails instead, as on a full disk
+    signal(SIGXFSZ, SIG_IGN);  // a write beyond the size limit then fails, as on a full disk
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     QDir().mkpath(folder + "/disk/data");
     DbBase::setDataFolder(folder + "/disk/data");
     SettingsSingleton::instance()->open(folder + "/disk/settings.json");
-    QDir().mkpath(folder + "/opened");  // else beside the program, where other players have theirs
+    QDir().mkpath(folder + "/opened");  // the default folder is beside the program, and all players would share it
     SettingsSingleton::instance()->setValue("cloudDir", folder + "/opened");
     QFile service(folder + "/service.json");
     if (!service.open(QFile::ReadOnly)) return 2;

@@ -1,6 +1,6 @@
 #pragma once
-// The host in its own process: it obeys commands, one JSON object a line, and answers each with another one.
-// It keeps everything in the folder, and ends with its standard input.
+// Plays the host in a process of its own. It reads commands from its standard input, one JSON object a line, and
+// answers each with another. It keeps its files in `folder`, and ends with its input.
 #include <QString>
 
 int runPlayer(const QString& folder);

@@ -15,7 +15,7 @@ static constexpr int LongestAnswerMs = 60'000 * Slowdown;
 
 void Process::start() {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    // A race that was seen ends the player, as any other fault does.
+    // A data race that the thread sanitizer finds ends the player, like any other fault.
     environment.insert("TSAN_OPTIONS", "halt_on_error=1 " + environment.value("TSAN_OPTIONS"));
     m_process = std::make_unique<QProcess>();
     m_process->setProcessEnvironment(environment);
@@ -42,7 +42,7 @@ void Process::end() {
 }
 
 void Process::mustRun(const QString& what) const {
-    m_process->waitForFinished(0);  // hears of its end, if there was one
+    m_process->waitForFinished(0);  // updates state() if the process has ended
     if (m_process->state() != QProcess::Running)
         throw Failure{"the player has crashed at \"" + what + "\"\n" + lastWords()};
 }

@@ -1,5 +1,5 @@
 #pragma once
-// The player's process as the judge sees it: it can be asked, killed and started again.
+// The player's process. The game sends commands to it, kills it and starts it again.
 #include <QJsonObject>
 #include <QProcess>
 #include <memory>
@@ -11,17 +11,17 @@ public:
 
     void start();
     void kill();
-    void end();                               // in good order
-    void mustRun(const QString& what) const;  // or it has crashed before this was done
+    void end();                               // closes its input; fails if it doesn't end without an error
+    void mustRun(const QString& what) const;  // fails if the process has crashed; `what` was the last command
     bool isRunning() const { return m_process != nullptr; }
     qint64 id() const { return m_process ? m_process->processId() : 0; }
 
-    // A call that takes longer than a patient person would wait is a failure.
+    // Fails if the answer takes longer than a minute, or with a sanitizer five.
     QJsonObject ask(const QJsonObject& command);
-    void send(const QJsonObject& command);  // without waiting for the answer: kill it then
-    // As on a disk that is full: no file grows beyond so many bytes, -1 for any.
+    void send(const QJsonObject& command);  // without waiting for the answer; the caller must kill the process then
+    // Lets no file grow beyond this size, as on a full disk. -1 removes the limit.
     void limitFiles(qint64 bytes);
-    QString stacks() const;  // of all threads; empty without a debugger
+    QString stacks() const;  // saves the stacks of all threads and tells where; empty without gdb
 
 private:
     QString lastWords() const;

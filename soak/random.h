@@ -1,6 +1,5 @@
 #pragma once
-// Where all decisions of a run come from: the same seed gives the same ones, whatever the library does
-// meanwhile.
+// Makes all random decisions of a run. The same seed gives the same decisions, whatever the library does.
 #include <QtGlobal>
 #include <random>
 

@@ -1,4 +1,4 @@
-// What a person has stopped or changed, and wants after all; and what he has stopped for good.
+// The user requests files again that they have stopped or changed, and stops other files for good.
 #include <QElapsedTimer>
 #include <QJsonArray>
 #include <thread>
@@ -13,16 +13,16 @@ static constexpr int Unavailable = 503;
 
 void Game::askAgain() {
     Wish* const wish = anyWish(true);
-    if (!wish || wish->list != Uploads || wish->space->isShared()) return;  // there two of a name become one
+    // In a shared space a new folder is merged with the one that has its name.
+    if (!wish || wish->list != Uploads || wish->space->isShared()) return;
     const QString name = m_random.of(wish->names);
     const QFileInfo local(folder(*wish) + name);
     if (local.exists() && !(local.isDir() && wish->isTouched)) askAgainFor(*wish, name);
 }
 
-// It may have arrived, be on its way, be stopped or have failed: all of it, as it is now, must be there at
-// the end.
+// The item may have arrived, be on its way, be stopped or have failed. In the end all of it must be there as it is now.
 void Game::askAgainFor(Wish& wish, const QString& name) {
-    ask("quiet");  // or a stop that he didn't wait for may also mean what he asks for now
+    ask("quiet");  // a stop that is still being carried out could also stop the new request
     note("ask again for " + name, &wish);
     wish.isLeftAlone = true;
     wish.isWritten = wish.isWritten && !m_isDiskFull;
@@ -39,17 +39,18 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
     request(wish, "upload", uploadOf(wish, {name}, batch));
 }
 
-// While the service takes nothing new, a file of a folder is stopped that was found, but never announced.
-// However often the folder is started or read after that, the file doesn't go.
+// Stops files of a folder that the library has found, but can't announce, because the service refuses new files. They
+// must not go up, however often their folder is started or scanned after that.
 void Game::stopUnsent() {
     m_service.clearFaults();
     for (const char* call : {"/file/create", "/file/batchCreate", "UploadURL", "IUploadAndDownload"})
         m_service.fail(Unavailable, {call, {}, 1, Requests::Always});
-    const bool isHuge = m_random.percent(40);  // then it is stopped while the folder is still being read
+    const bool isHuge = m_random.percent(40);  // then the files are stopped during the folder's scan
     upload(isHuge);
     if (!isHuge) wait();
     Wish& wish = *m_wishes.back();
-    const bool isHeldBack = wish.space->type != SafeBoxSpace;  // its requests all go to one address
+    // All safe-box requests have one path, so these faults miss them.
+    const bool isHeldBack = wish.space->type != SafeBoxSpace;
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
         if (!wish.hasNamesakes && path.contains('/') && !path.endsWith('/')) files << path;
@@ -58,14 +59,14 @@ void Game::stopUnsent() {
         note("stop unsent " + name, &wish);
         wish.isTouched = true;
         const bool isByRow = m_random.percent(50);
-        if (isByRow) ask("store");  // so that it has one
+        if (isByRow) ask("store");  // writes the rows, so that the file has one
         const QJsonObject click{{"type", Uploads},
                                 {"entry", wish.space->entry},
                                 {"operation", Stop},
                                 {"paths", QJsonArray{folder(wish) + name}},
                                 {"isByRow", isByRow}};
         const bool wasFound = ask("click", click)["found"].toInt() > 0;
-        const bool isKept = ask("store")["isStored"].toBool();  // a kill right after a click may cost it
+        const bool isKept = ask("store")["isStored"].toBool();  // else the kill below could undo the stop
         const std::string path = wish.place + name.toStdString();
         if (isHeldBack && wasFound && isKept)
             expectedOf(wish).mustMiss(path);
@@ -76,8 +77,7 @@ void Game::stopUnsent() {
     m_service.clearFaults();
 }
 
-// All bytes of a file are at the service, which hasn't confirmed it yet; then it is saved again, and asked
-// for again.
+// A file is saved and requested again while the service has all its bytes, but refuses to complete the upload.
 void Game::editUnconfirmed() {
     m_service.clearFaults();
     for (const char* call : {"/file/complete", "/file/batchComplete"})
@@ -98,7 +98,8 @@ void Game::editUnconfirmed() {
     m_service.clearFaults();
 }
 
-// Whoever is logged in, and whoever was before: a click on the whole list means all that it shows.
+// Waits until a click on the whole list has paused or stopped all its tasks. It must reach them even after a change of
+// the account.
 void Game::awaitObedience(List list, Entry page, Click click) {
     ask("quiet");
     QElapsedTimer clock;
@@ -107,7 +108,7 @@ void Game::awaitObedience(List list, Entry page, Click click) {
         const QJsonArray tasks = ask("unfinished")["tasks"].toArray();
         const auto isDisobedient = [&](const QJsonValue& task) {
             const bool isOnPage = (task["entry"] == ClassicEntry) == (page == ClassicEntry);
-            // The mounted drive makes its folders though their files are paused: a list shows only those.
+            // The mounted drive makes folders even if their files are paused. No list shows these folders.
             const bool isPaused =
                 task["isCalledOff"].toBool() || (task["entry"] == MountedEntry && !task["isFile"].toBool());
             return isOnPage && task["type"] == list && !(click == PauseAll && isPaused);

@@ -1,5 +1,5 @@
 #pragma once
-// How many times longer and larger things may be: a sanitizer makes a process slow and fat.
+// Multiplies the limits for time and memory: with a sanitizer a process is slower and needs more memory.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr int Slowdown = 5;
 #else

@@ -31,7 +31,7 @@ static Drive open(Cloud& service, const Space& space, const QStringList& account
 
 Shelves::Shelves(Cloud& service, const QStringList& accounts) : m_service(service) {
     for (const Space& space : Spaces) {
-        if (space.entry == ClassicEntry) continue;  // what it shows is there already
+        if (space.entry == ClassicEntry) continue;  // a row for the disk leads to the same files
         for (const QString& account : accounts.mid(0, space.isShared() ? 1 : -1))
             m_shelves.push_back({nameOf(space, account), open(service, space, accounts, account), {}});
         if (space.isShared()) service.setPlatform(spaceId(space), space.platform);
@@ -50,7 +50,7 @@ QString Shelves::spaceId(const Space& space) const {
                                       : QString();
 }
 
-// Ids from the space's fixed catalogue down.
+// Returns the ids of all folders down to this path. The fixed ones at the top of the space come first.
 QString Shelves::serverPath(const Space& space, const Drive& drive, const QString& path) const {
     if (!space.isShared()) return {};
     QString text = space.type == FamilySpace ? "00019700101000000202/00019700101000000212"

@@ -1,26 +1,28 @@
 #pragma once
-// Where a person's files lie at the service, and how a host's pages name these places.
+// The places at the service where a user's files lie, and how a host's pages name them.
 
 #include "expected.h"
 #include "net/businesstype.h"
 #include "service/cloud.h"
 
-// By which of the library's façades a space is reached.
+// The part of the library that transfers files to a space.
 enum Entry { DiskEntry, MountedEntry, ClassicEntry };
 
 struct Space {
-    const char* name;  // of a family or a group its own; two entries may lead to one
+    const char* name;  // rows of `Spaces` with the same name lead to the same files
     BusinessType type;
     Entry entry;
-    int platform;  // of a family or a group
-    int share;     // of the requests, in per cent
+    int platform;  // of a family or group: see Community::platform
+    int share;     // percentage of the requests that go there
     bool isShared() const { return isSharedSpace(type); }
-    // Has a file as soon as its last byte is there: what is changed then comes to stand beside it.
+    // True if a new version may come beside the old one, because a file exists there as soon as its last byte has
+    // arrived.
     bool keepsBoth() const { return entry != DiskEntry || (isShared() && platform == 0); }
 };
 extern const QVector<Space> Spaces;
 
-// All spaces of the accounts, with what is expected there. Two entries may lead to the same.
+// All spaces of the accounts, with what is expected there. If two rows of `Spaces` lead to the same files, they share a
+// shelf.
 class Shelves {
 public:
     struct Shelf {
@@ -33,7 +35,7 @@ public:
     Shelf& of(const Space& space, const QString& account);
     std::vector<Shelf>& all() { return m_shelves; }
 
-    // What a request names them by.
+    // How requests name a space and a path in it.
     QString spaceId(const Space& space) const;  // empty for the account's own ones
     QString serverPath(const Space& space, const Drive& drive, const QString& path) const;
 

@@ -33,7 +33,8 @@ const TroubleKind Troubles[] = {
     {"loses answers for bytes", [](Cloud& service, Random& random) { service.loseAnswer(some(random)); }},
     {"works behind a gateway that gives up",
      [](Cloud& service, Random& random) {
-         const QString path = random.below(4) ? random.of(Calls) : QString();  // or bytes
+         // An empty path stands for all requests that transfer file bytes.
+         const QString path = random.below(4) ? random.of(Calls) : QString();
          service.replaceAnswer(504, "<html><body>Gateway Time-out</body></html>", some(random, path));
      }},
     {"is asked twice", [](Cloud& service, Random& random) { service.repeat(some(random, random.of(Calls))); }, true},
@@ -43,7 +44,7 @@ const TroubleKind Troubles[] = {
     {"is slow", [](Cloud& service, Random& random) { service.slow(random.between(50'000, 5'000'000)); }},
     {"answers late",
      [](Cloud& service, Random& random) {
-         // The answer to a large batch has 20 KB; a logout waits for ten seconds.
+         // Not slower: the answer to a large batch has 20 KB, and a logout gives up after ten seconds.
          service.slow(random.between(5000, 50'000), {random.of(Calls), {}, 1, random.between(1, 10)});
      }},
     {"expires addresses", [](Cloud& service, Random&) { service.expireAddresses(); }},

@@ -1,11 +1,11 @@
 #pragma once
-// What the service does to its clients, chosen at random.
+// Makes the service misbehave, in a way that is chosen at random.
 #include "random.h"
 #include "service/cloud.h"
 
 struct TroubleKind {
     const char* name;
     void (*make)(Cloud& service, Random& random);
-    bool makesCopies = false;  // requests are carried out once more, or when they have been asked again
+    bool makesCopies = false;  // the service may carry out a request twice, also after the library has repeated it
 };
 const TroubleKind& makeTrouble(Cloud& service, Random& random);

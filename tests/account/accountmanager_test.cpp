@@ -31,7 +31,7 @@ TEST_F(AccountManagerTest, AnEndedLoginLeavesTheAccountAndItsRoutesKnown) {
     manager.setRoutes("13800001234", {{"SHA256", "personal", "http://a", "https://a"}});
 
     AccountLogin::AccountData record;
-    ASSERT_TRUE(manager.getAccountInfo("+86 13800001234", record));  // as it was typed
+    ASSERT_TRUE(manager.getAccountInfo("+86 13800001234", record));  // as the user typed it
     EXPECT_EQ(record.token, "t1");
 
     manager.deleteLoginAccount("13800001234");
@@ -73,7 +73,7 @@ TEST_F(AccountManagerTest, TheSafeBoxIsOpenUntilALogout) {
 }
 
 TEST_F(AccountManagerTest, FactsAreThoseOfTheAccountInUse) {
-    manager.setUserVipLevel(1);  // nobody is logged in
+    manager.setUserVipLevel(1);  // no effect: nobody is logged in
     manager.storeAccount(loginOf("13800001234", "t1"));
     manager.storeAccount(loginOf("13900001234", "t2"));
     manager.setCurrentAccount("13800001234");
@@ -99,10 +99,11 @@ TEST(MailAccount, StaysKnownWhenALoginTellsNoId) {
     EXPECT_EQ(MailAccount::find("13800001234").id, 7);
 }
 
-// Else nobody would be told of his transfers any more.
+// Otherwise the host would no longer be told of the account's transfers.
 TEST(MailAccount, IsHereUnderItsNewNameToo) {
     SettingsSingleton::instance()->setValue(
-        "knownAccounts", QVariantList{QVariantMap{{"id", 8}, {"account", "13800005678"}},  // as it was stored once
+        // As an older version stored it.
+        "knownAccounts", QVariantList{QVariantMap{{"id", 8}, {"account", "13800005678"}},
                                       QVariantMap{{"id", 8}, {"account", "13800009999"}}});
     AccountManager::instance()->setCurrentAccount("13800009999");
     MailAccount::remember(8, "13800009999");

@@ -128,7 +128,7 @@ TEST_F(LoginTest, WithoutAValidPasswordNobodyIsLoggedInAgain) {
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test"));
     EXPECT_EQ(result.getNumCode(), WrongPassword);
 
-    service.forgetRequests();  // a second try would only bring the account closer to being locked
+    service.forgetRequests();  // a second try with the wrong password could get the account locked
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test"));
     EXPECT_EQ(result.getNumCode(), PasswordNeeded);
     EXPECT_EQ(service.requests("/user/login"), 0);
@@ -139,7 +139,7 @@ TEST_F(LoginTest, WithoutAValidPasswordNobodyIsLoggedInAgain) {
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test")) << "logged out is logged out";
 }
 
-// An answer may come late: by then the person has logged out again, or somebody else is there.
+// The answer to a login may come late, when the user has logged out or another account is there.
 TEST_F(LoginTest, TheLastActionWins) {
     AccountManager& manager = *AccountManager::instance();
     service.addAccount("13700001234", "another");

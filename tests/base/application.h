@@ -1,7 +1,6 @@
 #pragma once
-// Event loops and timers want an application object. It is there before the first test and stays, for threads
-// that the library ends later. What programs keep for their user lies in a home of this run's own: others may run at
-// the same time.
+// Creates the application object that event loops and timers need. It is never deleted, because threads may outlast the
+// tests. The home folder is temporary, as other tests may run at the same time.
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>

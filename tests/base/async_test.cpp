@@ -46,7 +46,7 @@ TEST(FairMutex, WhoTakesItAgainAndAgainKeepsNobodyOut) {
     EXPECT_TRUE(eventually([&] { return mutex.isWaitedFor(); }));
     int parts = 0;
     for (; !hasHadTurn && parts < 1000; ++parts) {
-        mutex.lock();  // he has it already
+        mutex.lock();  // this thread has locked it already
         std::this_thread::sleep_for(2ms);
         mutex.unlock();
         EXPECT_FALSE(hasHadTurn);
@@ -82,14 +82,14 @@ TEST(Together, WhatThrowsHoldsUpNobodyAndIsHeardByAllWhomItWasDoneFor) {
 
 TEST(AsyncTaskQueue, RunsOneJobAtATimeInOrder) {
     auto* queue = AsyncTaskQueue::instance();
-    std::vector<int> order;  // no lock: the queue's single thread and its waiting must be enough
+    std::vector<int> order;  // needs no lock, because only the queue's thread writes to it
     for (int i = 0; i < 1000; ++i) queue->addTask([&order, i] { order.push_back(i); });
     queue->addTask([&, queue] {
         queue->addTask([&] { order.push_back(1000); });
         throw std::runtime_error("only logged");
     });
     EXPECT_TRUE(queue->waitUntilDone(20s));
-    EXPECT_TRUE(queue->waitUntilDone(20s));  // the one added by a job
+    EXPECT_TRUE(queue->waitUntilDone(20s));  // for the task that a task has added
     std::vector<int> expected(1001);
     std::iota(expected.begin(), expected.end(), 0);
     EXPECT_EQ(order, expected);
@@ -124,7 +124,7 @@ TEST(AsyncTaskQueue, GivesUpOnAJobThatNeverEnds) {
     AsyncTaskQueue::destroy();
 }
 
-// What the process does while it exits, seen from outside.
+// Runs the library in a process of its own, and checks how this ends.
 class ProcessEndTest : public testing::Test {
 protected:
     void SetUp() override { testing::FLAGS_gtest_death_test_style = "threadsafe"; }
@@ -155,7 +155,7 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         "static objects$");
 }
 
-// Whoever carries out a command tells the host, which may be gone when nobody has called begin().
+// To carry out a command the library calls the host's hooks. Without a call of begin() the host may be gone by then.
 TEST_F(ProcessEndTest, LastCommandsAreCarriedOutFirstAndOnlyWhileTheHostIsThere) {
     const auto end = [](bool isHostThere) {
         ProcessEnd::atEnd(ProcessEnd::StopWork, [] { std::fputs("stop;", stderr); });
@@ -181,8 +181,8 @@ TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(3), "background jobs still run");
 }
 
-// A job that goes on after its time must find what it uses until the process is gone, and the host's exit
-// code must survive it.
+// A job may go on after the time limit. Until the process has ended, it must find what it uses, and the host's exit
+// code must stay.
 TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     enum Ender { Main, OtherThread, Job };
     const auto work = [](Ender ender) {
@@ -191,7 +191,7 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
             std::vector<int> numbers = std::vector<int>(1000, 1);
             ~Owner() {
                 used = nullptr;
-                std::this_thread::sleep_for(50ms);  // time for the job to look
+                std::this_thread::sleep_for(50ms);  // time for the job to crash at the null pointer
             }
         };
         std::promise<void> looping;
@@ -199,7 +199,7 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
         static Owner owner;
         used = &owner.numbers;
         AsynOp::run([&, ender] {
-            if (ender == Job) ProcessEnd::begin(10ms);  // as a hook may do it
+            if (ender == Job) ProcessEnd::begin(10ms);  // a hook that the job calls may do this
             looping.set_value();
             for (volatile int sum = 0;;) sum = sum + used.load()->at(7);
         });
@@ -214,11 +214,12 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     EXPECT_EXIT(work(Job), testing::ExitedWithCode(7), "");
 }
 
-// A hook is called by a job. Nobody waits for that one as for others, and whatever comes at the exit still comes.
+// A job may call a hook of the host that ends the process. The exit must not wait for this job, and must still destroy
+// static objects.
 TEST_F(ProcessEndTest, AJobMayEndTheProcess) {
     enum Way { TellsMain, Exits, BeginsAndExits };
     const auto work = [](Way way) {
-        static auto* const told = new std::promise<void>;  // main waits for it until the process is gone
+        static auto* const told = new std::promise<void>;  // the main thread may still wait for it at the exit
         struct OfHost {
             ~OfHost() { std::fprintf(stderr, "static objects"); }
         };
@@ -228,7 +229,7 @@ TEST_F(ProcessEndTest, AJobMayEndTheProcess) {
             if (way != Exits && ProcessEnd::timeLeft() == 0ms) std::fprintf(stderr, "it has waited for itself;");
             if (way != TellsMain) std::exit(0);
             told->set_value();
-            std::this_thread::sleep_for(20ms);  // it has a little left to do
+            std::this_thread::sleep_for(20ms);  // the job still has something to do
         });
         told->get_future().wait();
         std::exit(0);
@@ -264,7 +265,7 @@ TEST_F(Queue, GivesEachIdToOneConsumerAndHidesNone) {
     producer.produce(QList<int>());
     for (int id = 0; id < number; ++id) {
         producer.produce(id);
-        // Waiting, in work or done: at no moment is it nowhere.
+        // An id is always waiting, in work or done.
         const bool waits = ids->getBufferList().contains(id);
         const bool inWork = std::any_of(consumers.begin(), consumers.end(),
                                         [&](const auto& consumer) { return consumer->consuming() == id; });
@@ -307,7 +308,7 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
     EXPECT_TRUE(ids->getBufferList().isEmpty());
 }
 
-// Who doesn't hear that he is to stop leaves the place for a large one to those who come after him.
+// A stopped consumer still works on a large id. The next consumers must have a place for a large one, too.
 TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
     constexpr int small = 1, large = 100;
     ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return Turns::Kind{id >= large}; });

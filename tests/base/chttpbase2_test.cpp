@@ -82,7 +82,7 @@ TEST(CHttpBase2, SendsEveryHeaderOnceAndNoLineOfTheirOwn) {
     EXPECT_EQ(seen.value("content-type"), "application/json;charset=utf-8");
 }
 
-// A second folder, or "not found" for what was deleted just now, would come of a request that is sent again.
+// A repeated request could create a second folder, or find nothing to delete because the first one has deleted it.
 TEST(CHttpBase2, ALostAnswerIsAFailureAndOnlyReadingIsRepeated) {
     std::atomic<int> requests{0};
     std::atomic<bool> isSilent{false};

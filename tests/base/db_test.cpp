@@ -32,7 +32,8 @@
 #include "tests/platform/smalldisk.h"
 #include "tests/platform/wholefiles.h"
 
-// What the disk is like: one that writes each change to another place, or one that maps no file for writing.
+// Kinds of disks to simulate: one that writes each change to another place, as btrfs does, and one on which no file can
+// be mapped for writing.
 static bool movesChanges = false, mapsNothing = false;
 extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
     const int result = int(syscall(SYS_fstatfs, file, disk));
@@ -74,7 +75,7 @@ struct Numbers : DbBase {
     }
 };
 
-// As another process does.
+// Opens the file as another process may do, without the library.
 sqlite3* openElsewhere(const QString& file) {
     sqlite3* other = nullptr;
     sqlite3_open(file.toUtf8(), &other);
@@ -221,12 +222,12 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     ASSERT_TRUE(store.run("PRAGMA max_page_count=40"));
     const QString big(100'000, 'x');
 
-    // Of the second one SQLite takes back the statement alone.
+    // If the second statement fails, SQLite undoes only this statement, not the transaction.
     for (const char* tooMuch : {"INSERT INTO t (n, s) VALUES (3, ?)", "INSERT INTO t (n, s) SELECT n + 10, ? FROM t"}) {
         ASSERT_TRUE(store.transaction());
         EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
         EXPECT_FALSE(store.run(tooMuch, big));
-        // Were these written now, they would be there without the rest.
+        // These changes must fail, too, because the first one is undone.
         store.transaction();
         EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
         EXPECT_FALSE(store.commit());
@@ -254,7 +255,7 @@ TEST_F(Db, AFullDiskIsReadAndTakesWritesAsSoonAsThereIsRoom) {
     EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (3)"));
 }
 
-// Each number of files that are left ends the making of a database at another step.
+// Each number of free files makes the creation of the database fail at another step.
 TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     rlimit usual{};
     getrlimit(RLIMIT_NOFILE, &usual);
@@ -273,7 +274,8 @@ TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     }
 }
 
-// No file can grow, but the log holds more room than the writes need.
+// No file can grow beyond 100 KB, and the log soon has this size. Then the library has to make room in it, and no two
+// transactions in a row may fail.
 TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n, s) VALUES (1, '')"));
@@ -295,7 +297,7 @@ TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
 }
 
 namespace {
-// Each play has a process of its own, all of them one disk; it returns 0 when all went well.
+// Runs each function in a process of its own, all on the same small disk. They return 0 if all went well.
 void playOnSmallDisk(std::initializer_list<int (*)(SmallDisk&, Numbers&)> plays) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto run = [plays] {
@@ -323,7 +325,7 @@ void playOnSmallDisk(std::initializer_list<int (*)(SmallDisk&, Numbers&)> plays)
 }  // namespace
 
 namespace {
-// Others have taken all the room, and take what is given back, too.
+// Other programs have filled the disk, and take all space that the database gives back.
 int changeRowsOnFullDisk(SmallDisk& disk, Numbers& store) {
     disk.leaveRoom(0);
     int lost = 0;
@@ -351,7 +353,7 @@ int fillDiskAfterNewRows(SmallDisk& disk, Numbers& store) {
     return changeRowsOnFullDisk(disk, store);
 }
 
-// The file grows by so many pages at a time, and the latest rows are just behind its end.
+// The database file grows by 256 pages at a time. Here it is nearly full, so that new rows come to lie behind its end.
 int fillFileThenDisk(SmallDisk& disk, Numbers& store) {
     disk.leaveRoom();
     while (pagesOf(store) % 256 < 250)
@@ -359,7 +361,7 @@ int fillFileThenDisk(SmallDisk& disk, Numbers& store) {
     return fillDiskAfterNewRows(disk, store);
 }
 
-// As older versions left it.
+// Cuts the file after its last page, as older versions left it.
 int endFileWithItsLastPage(SmallDisk& disk, Numbers& store) {
     const qint64 size = pagesOf(store) * 1024;
     return store.emptyLog() && QFile::resize(disk.path() + "/store.db", size) ? 0 : 6;
@@ -385,7 +387,7 @@ TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
     }});
 }
 
-// Each time the log goes into the file, everybody waits for the disk.
+// Whenever the log is written into the database file, all threads wait for the disk.
 TEST_F(Db, AScarceDiskIsNotWaitedForByEachTransaction) {
     playOnSmallDisk({[](SmallDisk& disk, Numbers& store) {
         disk.leaveRoom(8 << 20);
@@ -430,7 +432,7 @@ TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
     EXPECT_TRUE(rows.hasFailed());
 }
 
-// Bad sectors, or a loss of power. SQLite reads nothing behind such a page, and writes nothing any more.
+// A bad sector or a power cut may damage a page. SQLite then reads no rows behind it, and refuses to write.
 TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     const auto damage = [this](int page) {
         QFile database(file());
@@ -447,7 +449,7 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     ASSERT_TRUE(store->commit());
 
     int times = 0;
-    for (const int page : {100, 200, 2}) {  // leaves of the table, its root
+    for (const int page : {100, 200, 2}) {  // two leaves of the table's tree, and its root
         store.reset();
         damage(page);
         sqlite3* const other = openElsewhere(file());
@@ -466,7 +468,7 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
         EXPECT_EQ(rows.lastInsertId().toInt(), 2 + times) << "a number is never given again";
     }
 
-    // A bad sector takes four pages along, and there may be more than one. What lies between them can be read.
+    // A bad sector damages four pages, and there may be several. The rows between them can still be read.
     store.reset();
     const int before = std::make_unique<Numbers>()->count();
     for (const int sector : {60, 120, 180})
@@ -477,11 +479,11 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
 
     store.reset();
     const auto rows = std::make_unique<Numbers>()->count();
-    ASSERT_TRUE(QFile::rename(file(), file() + ".new"));  // as a kill leaves it before the last step
+    ASSERT_TRUE(QFile::rename(file(), file() + ".new"));  // as after a kill before the last step of the repair
     store = std::make_unique<Numbers>();
     EXPECT_EQ(store->count(), rows);
 
-    // A large file is looked through when somebody has met the damage.
+    // A large file is only checked after a read has met the damage.
     for (int i = 0; i < 30; ++i) store->run("INSERT INTO t (s) VALUES (?)", QString(100'000, 'x'));
     store.reset();
     damage(1000);
@@ -493,14 +495,14 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     EXPECT_EQ(kept(), ++times);
 
     store.reset();
-    damage(0);  // as a loss of power leaves a new file
+    damage(0);  // a power cut may leave a new file like this
     store = std::make_unique<Numbers>();
     EXPECT_EQ(store->count(), 0);
     EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (1)"));
     EXPECT_EQ(kept(), times + 1);
 }
 
-// Of whatever file has the number.
+// The file with this inode has a bad sector.
 static ino_t brokenFile = 0;
 static ssize_t readAroundBadSector(int file, void* bytes, size_t count, off64_t place) {
     constexpr off64_t Begin = 2000 * 1024, End = Begin + 4096;
@@ -551,7 +553,8 @@ TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
     sqlite3_close(other);
 }
 
-// On a full disk the next change of what processes share for it would end them.
+// With a log, SQLite maps a shared file ("-shm") into memory. On some disks a full disk would then kill the process at
+// its next write to this memory.
 TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
     ASSERT_EQ(system->xSetSystemCall(system, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(mmap)), SQLITE_OK);
@@ -563,7 +566,7 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
             DbBase::setDataFolder(dir.path());
             Numbers store;
             ASSERT_TRUE(store.run("DELETE FROM t") && store.run("INSERT INTO t (n) VALUES (1)"));
-            // As it is after a kill.
+            // The copy is in the state that a kill leaves.
             for (const char* part : {"", "-wal"}) ASSERT_TRUE(QFile::copy(file() + part, moved + part));
         }
         DbBase::setDataFolder(folder.path());
@@ -576,7 +579,7 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
         EXPECT_FALSE(QFile::exists(moved + "-shm"));
         *isSo = false;
 
-        // An older version still has its log there, and both go on with it.
+        // A process of an older version uses a log there. Then both processes go on with the log.
         store.reset();
         ASSERT_TRUE(runs(other, "PRAGMA journal_mode=WAL; INSERT INTO t (n) VALUES (4)"));
         movesChanges = true;
@@ -590,7 +593,7 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     system->xSetSystemCall(system, "mmap", nullptr);
 }
 
-// There each transaction needs a file of its own.
+// On a disk that moves changes there is no log. So each transaction has to create a file.
 TEST_F(Db, WhatHasFoundNoFreeFileIsLostAsAWhole) {
     movesChanges = true;
     Numbers store;

@@ -1,5 +1,5 @@
 #pragma once
-// Random numbers that a test can have again: a failure shows their seed, and TEST_SEED in the environment sets it.
+// Random numbers that a test can repeat: a failure prints their seed, and the environment variable TEST_SEED sets it.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -18,5 +18,5 @@ private:
     }
 
     const unsigned m_seed;
-    const testing::ScopedTrace m_trace;  // for failures on the thread that has made the dice
+    const testing::ScopedTrace m_trace;  // adds the seed to failures on the thread that has created the dice
 };

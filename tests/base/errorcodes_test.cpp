@@ -7,8 +7,8 @@
 TEST(ErrorCodes, OnlyLastingRefusalsEndTheTries) {
     for (const qint64 lasting : {506, 509, 6001, 200000650, 9470, 200000400, 202250400})
         EXPECT_TRUE(ErrorCodeManagement::isNoRetryErrorCode(lasting)) << lasting;
-    // Success, a broken connection, an expired address, a parent that gets repaired, a login that gets
-    // renewed.
+    // Success, broken connections, an expired address, a missing parent folder that is made again, an ended login that
+    // is renewed, and an unknown code.
     for (const qint64 passing : {0, 1, 6, 28, 521, 4000010, 4006, 123456789})
         EXPECT_FALSE(ErrorCodeManagement::isNoRetryErrorCode(passing)) << passing;
 }

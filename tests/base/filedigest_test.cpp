@@ -1,4 +1,4 @@
-// The test continues a hash from its words, which only libcrypto's older interface can do.
+// The test continues a hash from its inner state. Only the older functions of libcrypto can do that.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include "base/files/filedigest.h"
@@ -29,7 +29,7 @@ protected:
     FileDigestRequest request{dir.filePath("file")};
 };
 
-// What a service does that got a part, the words before it and the part's place in the file.
+// Continues a hash like a service that gets the end of a file, with the hash's inner state and the length before it.
 QString continued(const ChainedHash::Words& words, qint64 before, const QByteArray& rest) {
     SHA256_CTX context;
     SHA256_Init(&context);
@@ -92,7 +92,7 @@ TEST_F(FileDigestTest, AFileThatFailsOrChangesGivesNoDigest) {
     write(bytes);
     request.progress = [&](qint64 done) {
         if (done != bytes.size()) return;
-        QFile file(request.path);  // same size, behind the reader
+        QFile file(request.path);  // changes a byte that was read already; the size stays
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
         file.write("x");
         file.flush();
@@ -120,7 +120,7 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
 
-    // Nobody else writes to the caller's own file, so there is nothing to wait for.
+    // Only the caller writes to its own file, so digestFile() needn't wait after a change.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     request.progress = {};
@@ -140,7 +140,7 @@ TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
     qint64 seen = 0;
     request.progress = [&](qint64 done) {
         seen = done;
-        QFile::resize(request.path, 30 * MiB + done);  // somebody stops it just because the file changes
+        QFile::resize(request.path, 30 * MiB + done);  // a change must not hide that the digest was stopped
     };
     request.stop = [&] { return seen >= 3 * MiB; };
     const FileDigest digest = digestFile(request);

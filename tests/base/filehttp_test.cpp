@@ -135,7 +135,7 @@ TEST_F(FileHttpTest, AStalledTransferEnds) {
     FileHttp http(server.url("/stall"));
     http.setStallTime(100);
     EXPECT_EQ(http.getBuffer({}, [](const char*, qint64) {}, {}), transport::TimedOut);
-    // A stop is heard while nothing moves.
+    // A stop must also work while no bytes arrive.
     http.setStallTime(60000);
     int asked = 0;
     EXPECT_EQ(http.getBuffer(
@@ -199,7 +199,8 @@ TEST_F(FileHttpTest, ALocalFileThatFailsIsNamedAndNeverSentAsWhole) {
 TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
     const QString path = dir.filePath("large.bin");
     QFile large(path);
-    ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(64 << 20));  // more than sockets hold
+    // More than the buffers of a connection hold.
+    ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(64 << 20));
     for (const auto& [status, result] :
          {std::pair<const char*, int>{"200 OK", transport::SendFailed}, {"403 Forbidden", transport::AnswerArrived}}) {
         const QByteArray answer = LoopbackServer::ok("early", status, "Connection: close\r\n");
@@ -210,7 +211,7 @@ TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
     }
 }
 
-// An empty file has no first byte that could be sent.
+// A server refuses a range of an empty file, because the file has no first byte.
 TEST_F(FileHttpTest, AnEmptyFileArrivesWhateverRangeWasAskedFor) {
     QByteArrayList encodings;
     LoopbackServer server([&](const Request& request) {
@@ -229,7 +230,7 @@ TEST_F(FileHttpTest, AnEmptyFileArrivesWhateverRangeWasAskedFor) {
     EXPECT_EQ(http.getHttpResult().status, 416) << "a file that has become shorter";
 }
 
-// The service may have done what the lost answer would have confirmed.
+// If the answer was lost, the service may still have done the work.
 TEST_F(FileHttpTest, OnlyWhatMayBeRepeatedIsSentAgainAfterALostAnswer) {
     const QString path = localFile(file);
     for (const bool isPut : {true, false}) {

@@ -110,7 +110,8 @@ TEST(Files, AnyTimeIsATime) {
     for (const int year : {1950, 1970, 2024, 2300}) {
         const QDateTime time(QDate(year, 1, 1), {0, 0}, Qt::UTC);
         ASSERT_TRUE(file.setFileTime(time, QFileDevice::FileModificationTime));
-        const QDateTime kept = year == 1970 ? time : QFileInfo(file.fileName()).lastModified();  // not every disk can
+        // Not every disk can store the other years.
+        const QDateTime kept = year == 1970 ? time : QFileInfo(file.fileName()).lastModified();
         EXPECT_EQ(CXFileInfo(file.fileName()).lastModified(), kept) << year;
     }
     EXPECT_FALSE(CXFileInfo(dir.filePath("missing")).lastModified().isValid());
@@ -166,8 +167,8 @@ TEST(Texts, TimesOfTheServiceAreReadAsTheClocksHere) {
     for (const char* zone : {"CET-1CEST,M3.5.0,M10.5.0/3", "EST5EDT,M3.2.0,M11.1.0", "CST-8", "UTC0"}) {
         qputenv("TZ", zone);
         tzset();
-        for (qint64 hour = 473'352; hour < 473'352 + 366 * 24; ++hour) {  // of 2024
-            // Also those that the clocks show twice, or leave out.
+        for (qint64 hour = 473'352; hour < 473'352 + 366 * 24; ++hour) {  // all hours of 2024
+            // Also times that a change of the clocks skips or repeats.
             const QString text = DateTimeToCompactString(QDateTime::fromSecsSinceEpoch(hour * 3600 + 61, Qt::UTC));
             const QDateTime time = fromCompactString(text), asQt = QDateTime::fromString(text, "yyyyMMddHHmmss");
             ASSERT_EQ(time.isValid(), asQt.isValid()) << zone << ' ' << qPrintable(text);
@@ -182,7 +183,7 @@ TEST(Texts, TimesOfTheServiceAreReadAsTheClocksHere) {
 }
 
 TEST(Texts, TimesForTheServiceDontSpeakTheUsersLanguage) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";  // a process of its own, which reads the language
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // starts a process, which reads the language again
     const QByteArray before = qgetenv("LC_ALL");
     qputenv("LC_ALL", "fa_IR.UTF-8");
     const auto tell = [] {
@@ -196,11 +197,12 @@ TEST(Texts, TimesForTheServiceDontSpeakTheUsersLanguage) {
 }
 
 TEST(Texts, NoThreadMeetsACalendarInTheMaking) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";  // a process in which nobody has used it
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // starts a process in which nobody has used a calendar
     const auto use = [] {
         const std::size_t before = mallinfo2().uordblks;
         const QCalendar calendar;
-        std::_Exit(calendar.isValid() && mallinfo2().uordblks == before ? 0 : 1);  // made: it took some
+        // Creating the calendar now would take memory.
+        std::_Exit(calendar.isValid() && mallinfo2().uordblks == before ? 0 : 1);
     };
     EXPECT_EXIT(use(), testing::ExitedWithCode(0), "");
 }

@@ -7,14 +7,14 @@
 #include "tests/base/testkit.h"
 
 TEST(HostHooks, TellTheHostAndTakeItsAnswer) {
-    EXPECT_EQ(NewWorkUI("t", 12, 1, "x"), -1);  // nobody there
+    EXPECT_EQ(NewWorkUI("t", 12, 1, "x"), -1);  // there are no hooks yet
     EXPECT_FALSE(OpenUrlByDeskEnv("https://127.0.0.1/"));
 
     QStringList told;
     HostHooks hooks;
     hooks.execNotify = [&](NotifyType type, int event, void* payload) {
         told << QString("%1 %2 %3").arg(type).arg(event).arg(*static_cast<int*>(payload));
-        HostHooks fewer;  // the host may call back, even to replace its hooks
+        HostHooks fewer;  // a hook may call the library, even to replace the hooks
         fewer.newWorkUI = [](const QString&, int, int, const QString&) -> int { throw std::runtime_error("host"); };
         installHostHooks(fewer);
     };
@@ -42,7 +42,7 @@ TEST(HostHooks, NobodyIsInsideAHookThatWasTakenAway) {
         mayLeave.get_future().wait();
         left = true;
     };
-    hooks.refreshCloudFolderUI = [] { installHostHooks({}); };  // while another call is in the first one
+    hooks.refreshCloudFolderUI = [] { installHostHooks({}); };  // runs while another thread is inside the first hook
     installHostHooks(hooks);
     auto slow = std::async(std::launch::async, [] { ResetCloudListUI(); });
     entered.get_future().wait();
@@ -53,7 +53,7 @@ TEST(HostHooks, NobodyIsInsideAHookThatWasTakenAway) {
         return left.load();
     });
     EXPECT_EQ(taken.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
-    ResetCloudListUI();  // nobody is kept from calling meanwhile
+    ResetCloudListUI();  // other calls needn't wait meanwhile
     mayLeave.set_value();
     EXPECT_TRUE(taken.get());
 }

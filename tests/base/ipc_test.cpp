@@ -20,7 +20,7 @@ using std::chrono::milliseconds;
 namespace {
 constexpr milliseconds Patient{60000}, Short{50};
 
-// Answers what it is asked, backwards, unless a test says otherwise.
+// Answers a request with its bytes in reverse order, or as the test says.
 class End : public CRpcManager {
 public:
     explicit End(std::function<void(End&, void*)> meet = {}) : meet(std::move(meet)) {
@@ -92,7 +92,7 @@ TEST(Ipc, WithoutAnAnswerACallEndsAndSaysWhy) {
 
     qint64 inside = 0;
     End nested([&](End& end, void* handle) {
-        inside = end.sendRequire("x", answer, true);  // would wait for itself
+        inside = end.sendRequire("x", answer, true);  // refused, because it would wait for itself
         end.sendResponse(handle, "done");
     });
     EXPECT_EQ(ask(caller, nested, "x", answer), 0);
@@ -151,7 +151,7 @@ TEST(Ipc, WhoeverFloodsItWaits) {
     EXPECT_EQ(ask(caller, end, "x", answer), 0);
 }
 
-// It would be deaf from then on.
+// While the process has no free file, it can't accept connections. Afterwards it must.
 TEST(Ipc, ServesAgainAfterThereWasNoRoomForACaller) {
     QTemporaryDir folder;
     SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::warning);

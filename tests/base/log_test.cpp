@@ -34,7 +34,7 @@ struct Logger {
     }
 };
 
-// A number as a desktop may write it.
+// Writes numbers with commas, as a user's locale may do.
 struct Grouping : std::numpunct<char> {
     char do_thousands_sep() const override { return ','; }
     std::string do_grouping() const override { return "\3"; }

@@ -9,7 +9,7 @@
 #include <chrono>
 
 namespace {
-// Everything up to the mark; what came behind it stays in the buffer. Empty when the peer left.
+// Reads up to the end of `mark`, and leaves later bytes in the buffer. Empty if the client closes the connection.
 QByteArray readUntil(int socket, QByteArray& buffer, const QByteArray& mark) {
     for (;;) {
         const int at = buffer.indexOf(mark);
@@ -102,7 +102,7 @@ void LoopbackServer::serve(int socket) {
             if (count <= 0) break;
             sent += static_cast<int>(count);
         }
-        if (length > mostOfABody) {  // closed at once, the connection would take the answer with it
+        if (length > mostOfABody) {  // an immediate close would make the client lose the answer
             ::shutdown(socket, SHUT_WR);
             pollfd peer{socket, POLLRDHUP, 0};
             ::poll(&peer, 1, 20000);

@@ -1,6 +1,6 @@
 #pragma once
-// A plain HTTP server on 127.0.0.1 whose answers a test writes byte for byte, so that it can also lie, cut
-// and stall. One thread a connection; a connection lives until the answer says otherwise.
+// A plain HTTP server on 127.0.0.1. The test writes its answers byte by byte, so that it can also lie, break off and
+// stall. Each connection has a thread, and lasts until an answer closes it.
 #include <QByteArray>
 #include <QMap>
 #include <atomic>
@@ -16,15 +16,15 @@ class LoopbackServer {
 public:
     struct Request {
         QByteArray method, target, body;
-        QMap<QByteArray, QByteArray> headers;  // lower-case names
+        QMap<QByteArray, QByteArray> headers;  // names in lower case
     };
     struct Answer {
         QByteArray bytes;
-        bool close = false;  // the connection, behind the bytes
+        bool close = false;  // true: the connection is closed after these bytes
     };
     using Handler = std::function<Answer(const Request&)>;
 
-    // Reads at most so much of a request's body before it answers.
+    // `mostOfABody`: how many bytes of a body are read at most before the answer.
     explicit LoopbackServer(Handler handler, int mostOfABody = std::numeric_limits<int>::max());
     ~LoopbackServer();
 
@@ -47,7 +47,7 @@ private:
     const int mostOfABody;
     int listener;
     std::atomic<int> accepted{0};
-    std::mutex mutex;  // guards the two below
+    std::mutex mutex;  // guards `open`
     std::set<int> open;
     std::condition_variable closed;
     std::vector<std::thread> workers;

@@ -14,7 +14,7 @@ TEST(Proxy, TheHostsChoiceComesBeforeTheEnvironmentAndNeverForThisMachine) {
     wrapper.ResetProxyCache();
     EXPECT_EQ(nameFor("cloud.example"), "from-environment");
     qputenv("https_proxy", "http://changed:3128");
-    EXPECT_EQ(nameFor("cloud.example"), "from-environment");  // remembered
+    EXPECT_EQ(nameFor("cloud.example"), "from-environment");  // the first answer is remembered
     wrapper.ResetProxyCache();
     EXPECT_EQ(nameFor("cloud.example"), "changed");
 

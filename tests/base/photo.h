@@ -1,7 +1,7 @@
 #pragma once
 #include <QByteArray>
 
-// An empty picture whose notes name 2024:05:01 12:30:00 and a place in Sydney.
+// An empty JPEG picture. Its EXIF data names 2024:05:01 12:30:00 and a place in Sydney.
 inline const QByteArray Photo = QByteArray::fromBase64(
     "/9j/"
     "4QC6RXhpZgAASUkqAAgAAAACAGmHBAABAAAAJgAAACWIBAABAAAATAAAAAAAAAABAAOQAgAUAAAAOAAAAAAAAAAyMDI0OjA1OjAxIDEy"

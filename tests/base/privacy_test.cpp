@@ -1,5 +1,4 @@
-// Signed addresses and phone numbers stand in what the library keeps: others of the same machine can't read it, nor hold
-// it up by a lock.
+// The library's files contain signed addresses and phone numbers. Other users must not read or lock them.
 #include "base/db/dbbase.h"
 #include "base/settings.h"
 #include "testkit.h"

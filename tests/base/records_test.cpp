@@ -23,7 +23,7 @@ TEST(Records, ACopiedSpaceKeepsTheFieldsOfEveryLevel) {
     EXPECT_EQ(copy.getaccountInfo().account, "13800001234");
     EXPECT_EQ(copy.childrenSize(), 1);
 
-    const CloudFileBasePtr node = family;  // a family is a group too
+    const CloudFileBasePtr node = family;  // a family is a group, too
     EXPECT_TRUE(node.dynamicCast<CloudGroup>());
     EXPECT_FALSE(node.dynamicCast<CloudPhoto>());
 }

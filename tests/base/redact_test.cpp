@@ -17,7 +17,7 @@ TEST(Redact, AccountsKeepTheirEnds) {
               "pc:138****1234, +86139****5678 %22137****9999%22 1700000000000");
 }
 
-// Whatever form a text comes in, the secret is gone and the rest can still be read.
+// In whatever form a text comes, the secret must be hidden, and the rest must stay readable.
 TEST(Redact, NoFormOfABodyShowsASecret) {
     const QString secret = "S3cr,et \"quoted\" <b>&x=1; /+=";
     const auto json = [](const QString& name, const QString& value) {
@@ -39,7 +39,8 @@ TEST(Redact, NoFormOfABodyShowsASecret) {
             "<root><" + name + "><![CDATA[" + secret + "]]></" + name + "><kept>seen</kept></root>",
             "<a " + name + "=\"" + secret.toHtmlEscaped() + "\"/><kept>seen</kept>",
             "POST / HTTP/1.1\r\n" + name + ": " + secret + "\r\nkept: seen",
-            json("kept", "seen").chopped(1) + ",\"" + name + "\":\"" + secret.left(6),  // cut in the middle
+            // A body that is cut off inside the secret.
+            json("kept", "seen").chopped(1) + ",\"" + name + "\":\"" + secret.left(6),
         };
         for (const QString& form : forms) {
             const QString logged = bodyForLog(form);

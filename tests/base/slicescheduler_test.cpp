@@ -8,7 +8,7 @@
 
 namespace {
 
-// Starts as many slices as it gets, up to what it has left, whenever it is called.
+// A file with `left` slices to start. dispatch() starts as many as the scheduler allows.
 class File : public ISliceTask {
 public:
     File(SliceScheduler& scheduler, int slices) : scheduler(scheduler), left(slices) {}
@@ -62,7 +62,7 @@ TEST(SliceScheduler, sharesSlotsAsSlicesEnd) {
     EXPECT_FALSE(scheduler.tryAcquireSlice(&big));
 }
 
-// Files of all sizes come and go on threads of their own; every one must get through, within the limits.
+// Files of all sizes come and go on several threads. All their slices must run, within the limits.
 TEST(SliceScheduler, servesEveryFileUnderLoad) {
     constexpr int capacity = 3, threads = 6;
     SliceScheduler scheduler(capacity);
@@ -76,7 +76,7 @@ TEST(SliceScheduler, servesEveryFileUnderLoad) {
                 const int before = file.running;
                 file.dispatch();
                 most = std::max<int>(most, running += file.running - before);
-                if (file.running == 0) continue;  // would never end if a file could be left without a slot
+                if (file.running == 0) continue;  // tries again; the test would never end if a file got no slot at all
                 --running;
                 file.end();
             }

@@ -9,8 +9,7 @@
 
 #include "base/log.h"
 
-// Waits for a condition that no event announces. A test passes as soon as it holds; the limit is for a busy
-// machine.
+// Waits for a condition that no event announces. Returns false after a minute, which is enough even on a busy machine.
 inline bool eventually(const std::function<bool()>& condition) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (!condition()) {
@@ -20,7 +19,7 @@ inline bool eventually(const std::function<bool()>& condition) {
     return true;
 }
 
-// What is logged while the object lives.
+// Collects what is logged while the object exists.
 class LoggedLines {
 public:
     explicit LoggedLines(level::Level lowest = level::info) {
@@ -32,7 +31,7 @@ public:
         SpdlogBridge::getInstance().flush();
         QFile file(dir.filePath("log"));
         if (!file.open(QIODevice::ReadOnly)) return {};
-        const QByteArray text = file.readAll();  // with its size: a line may hold a zero byte
+        const QByteArray text = file.readAll();  // passed with its size, because a line may contain a zero byte
         return QString::fromUtf8(text.constData(), text.size());
     }
     QStringList all() const { return text().split('\n', Qt::SkipEmptyParts); }

@@ -14,7 +14,7 @@
 using namespace std::chrono_literals;
 
 namespace {
-// Holds jobs until it opens, and tells how many are held.
+// Its jobs wait until open() is called. holds(n) waits until n jobs are there.
 class Gate {
 public:
     std::function<void()> job() {
@@ -43,7 +43,7 @@ private:
     bool isOpen = false;
 };
 
-// Refuses as many threads as it is told to.
+// A pool for which the system refuses the next `refusals` threads.
 class UnluckyPool : public ThreadPool {
 public:
     UnluckyPool(unsigned min, unsigned max, std::atomic<int>& refusals, std::atomic<int>& attempts)
@@ -83,7 +83,7 @@ TEST(ThreadPool, NamesItsWorkers) {
 
 TEST(ThreadPool, AddsAWorkerOnlyWhenJobsOutnumberThem) {
     ThreadPool pool(1, 2, 0);
-    for (int round = 0; round < 2; ++round) {  // the added worker leaves in between
+    for (int round = 0; round < 2; ++round) {  // the second worker ends between the rounds
         Gate gate;
         EXPECT_EQ(pool.enqueue(gate.job()), ThreadPool::NoWorkerNeeded);
         EXPECT_EQ(pool.enqueue(gate.job()), ThreadPool::WorkerStarted);
@@ -104,7 +104,7 @@ TEST(ThreadPool, AddsAWorkerOnlyWhenJobsOutnumberThem) {
     }
 }
 
-// Workers leave just when jobs arrive: none may be left behind in a pool without workers.
+// Workers end just when jobs arrive. No job may be left in a pool without workers.
 TEST(ThreadPool, NoJobIsForgottenWhileWorkersLeave) {
     ThreadPool pool(0, 2, 1, "leaving");
     for (int round = 0; round < 1000; ++round) {
@@ -148,7 +148,7 @@ TEST(ThreadPool, StoppingWaitsForRunningJobsAndFreesTheOthersUnrun) {
         ThreadPool pool(1, 2, 0);
         Gate gate;
         pool.enqueue([&, wait = gate.job()] {
-            pool.stop();  // a job may do that; it isn't waited for here
+            pool.stop();  // a job may stop its own pool; this call doesn't wait for the job
             wait();
             finished = true;
         });
@@ -182,7 +182,7 @@ TEST(ThreadPool, WhoeverStopsItWaitsForTheRunningJobs) {
     EXPECT_EQ(pool.threadCount(), 0);
 }
 
-// Three pools, each stopped by the next one's job, and the first by its own second job, too.
+// The jobs stop each other's pools in a circle, and one job stops its own pool.
 TEST(ThreadPool, JobsThatStopEachOthersPoolsDoNotWaitForEver) {
     for (int round = 0; round < 50; ++round) {
         ThreadPool first(2, 2, 0), second(1, 1, 0), third(1, 1, 0);

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// "L3.7": a large file of folder 3.
+// "L3.7" is a large file of folder 3, and "S0.a" a small one without a folder.
 Turns::Kind kindOf(const QString& key) { return {key.startsWith('L'), key.mid(1).section('.', 0, 0).toLongLong()}; }
 
 QStringList begun(Turns& turns) {
@@ -22,7 +22,7 @@ QStringList begun(Turns& turns) {
     return keys;
 }
 
-// One after the other, whatever there is room for at a time.
+// Returns the keys in the order in which they begin if only one is in work at a time.
 QStringList takenInTurn(Turns& turns) {
     QStringList keys;
     for (QString key = turns.begin(); !key.isEmpty(); key = turns.begin()) {
@@ -43,10 +43,10 @@ TEST(TurnsTest, AFolderThatHasBegunGoesOnBeforeAnOlderOne) {
     Turns turns("test", {1, 1}, kindOf);
     turns.put({"S2.a"});
     EXPECT_EQ(turns.begin(), "S2.a");
-    turns.put({"S1.a", "S2.b"});  // the older one was started again
+    turns.put({"S1.a", "S2.b"});  // folder 1 is older, and was started again
     EXPECT_EQ(turns.begin(), "S2.b");
     turns.end("S2.a");
-    turns.end("S2.b");  // its next files come when their sub-folder has been made; meanwhile nobody waits
+    turns.end("S2.b");  // folder 2 goes on when its next sub-folder is made; until then others may begin
     EXPECT_EQ(turns.begin(), "S1.a");
     turns.put({"S1.b", "S2.c"});
     EXPECT_EQ(takenInTurn(turns), (QStringList{"S2.c", "S1.b"}));
@@ -72,13 +72,13 @@ TEST(TurnsTest, WhatIsToBeOpenedComesFirstAlsoIfItWaitsAlready) {
         return kind;
     });
     turns.put({"S0.a", "S0.b", "S1.a", "S1.b"});
-    turns.put({"S0.b"}, Turns::Front);  // which it doesn't need
+    turns.put({"S0.b"}, Turns::Front);  // it waits already, so it keeps its place
     toOpen << "S1.b";
     turns.put(toOpen);
     EXPECT_EQ(takenInTurn(turns), (QStringList{"S1.b", "S0.a", "S1.a", "S0.b"}));
 }
 
-// Their addresses grow old.
+// Prepared files have addresses that expire.
 TEST(TurnsTest, WhatWasTakenAlongAndPreparedGoesOnBeforeItsFolderIsTheNext) {
     Turns turns("test", {1, 1}, kindOf);
     turns.put({"S1.a", "S2.a", "S3.a"});
@@ -119,7 +119,7 @@ TEST(TurnsTest, OneWhoseWorkThrewComesAgainAndAClosedLineStays) {
     EXPECT_EQ(turns.take(), QString());
 }
 
-// Whatever comes and goes at random: each key gets one turn, places are kept, and none of them stays free.
+// Keys come and go at random. Each gets one turn, the limits hold, and no place stays free while keys wait.
 TEST(TurnsTest, NobodyWaitsWhileThereIsAPlaceForHim) {
     constexpr int Keys = 3000;
     std::mutex mutex;

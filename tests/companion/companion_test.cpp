@@ -22,7 +22,7 @@ struct CompanionProgram : testing::Test {
 };
 }  // namespace
 
-// The channel as the service's link knows it.
+// The interfaces of the channel library, as the link to the system service declares them.
 struct IpcChannel {
     virtual void start(const std::string&, const std::string&) = 0;
     virtual bool isRunning() = 0;

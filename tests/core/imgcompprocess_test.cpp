@@ -14,7 +14,7 @@
 namespace {
 class ReducedCopies : public testing::Test {
 protected:
-    // A picture of that size, its file padded to that many bytes.
+    // Creates a picture with this size in pixels, and pads its file to this length.
     QString picture(const QString& name, int width, int height, int bytes) const {
         QImage image(width, height, QImage::Format_RGB32);
         image.fill(Qt::blue);
@@ -54,7 +54,7 @@ TEST_F(ReducedCopies, StandInForLargePictures) {
     }
 }
 
-// Tiny files that would fill hundreds of megabytes.
+// These files are tiny, but their pictures would need hundreds of megabytes of memory.
 TEST_F(ReducedCopies, AreMadeOfHugePicturesOnlyWhereThatTakesNoMemory) {
     QImage huge(60000, 900, QImage::Format_Grayscale8), line(60000, 10, QImage::Format_Grayscale8);
     huge.fill(Qt::gray);

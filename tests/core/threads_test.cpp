@@ -22,7 +22,7 @@ TEST(Threads, AreNamedAsFarAsTheSystemCan) {
     EXPECT_EQ(nameAfter(""), "");
     EXPECT_EQ(nameAfter(nullptr), "before");
     EXPECT_EQ(nameAfter(std::string(300, 'x').c_str()), std::string(15, 'x'));
-    EXPECT_EQ(nameAfter("fourteen bytesé"), "fourteen bytes");  // not half a letter
+    EXPECT_EQ(nameAfter("fourteen bytesé"), "fourteen bytes");  // the é needs two bytes, and only one is left
 }
 
 TEST(Threads, GetTheLocksTheyAskFor) {

@@ -26,7 +26,7 @@ TEST(ThumbnailKeys, KeepWhatNamesTheImage) {
         {DynamicCacheUrl::Ali, "/v/b.mp4?x-oss-process=video/snapshot,t_1000,f_jpg&expires=99",
          "/v/b.mp4?x-oss-process=video/snapshot,t_1000,f_jpg", "jpg"},
         {DynamicCacheUrl::Ali, "/img/a.jpg?expires=99", same, ""},
-        {DynamicCacheUrl::Ali, "/img/a.jpg?x-oss-process=image/format", same, ""},  // would be the whole address
+        {DynamicCacheUrl::Ali, "/img/a.jpg?x-oss-process=image/format", same, ""},  // no format behind a comma
         {DynamicCacheUrl::Dsp, "/obj/c.jpg?x-eos-process=image/resize,w_100/format,webp&v=2",
          "/obj/c.jpg?x-eos-process=image/resize,w_100/format,webp", "webp"},
         {DynamicCacheUrl::Dsp, "/x-eos-process/c.jpg?v=1", "/x-eos-process/c.jpg?", ""},
@@ -82,7 +82,8 @@ TEST_F(ThumbnailFiles, StandInTheCacheFolder) {
     EXPECT_NE(path(Main, main), path(Main, QString(main).replace("F1", "F2")));
     EXPECT_TRUE(path(Ali, "https://a/b.mp4?x-oss-process=video/snapshot,f_png").endsWith(".jpg"));
     EXPECT_TRUE(path(Zuzedi, "https://a/b?response-content-disposition=a.PNG").endsWith(".png"));
-    EXPECT_EQ(path(Dsp, "https://a/b?v=1").section('/', -1).size(), 33);  // the digest and a dot
+    // 32 characters of the digest, and a dot without a format.
+    EXPECT_EQ(path(Dsp, "https://a/b?v=1").section('/', -1).size(), 33);
     EXPECT_EQ(path(7, main), "");
 
     tmbUrlCacheProc first(Main);

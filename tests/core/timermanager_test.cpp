@@ -16,7 +16,7 @@
 
 using namespace std::chrono_literals;
 
-// Whatever was armed before them. Those that come due together may run side by side.
+// Tasks may be added in any order. Those that are due together may run on several threads.
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
     std::mutex mutex;
     std::set<int> ran;
@@ -49,7 +49,7 @@ TEST(TimerManager, CancellingFreesTheTask) {
     timer.cancelTask(id);
 }
 
-// Whichever side wins, the task runs once or never, and the others aren't touched.
+// If a task is cancelled just when it is due, it runs once or not at all. Other tasks must still run.
 TEST(TimerManager, TasksMayBeCancelledWhileTheyComeDue) {
     constexpr int rounds = 300;
     std::vector<std::atomic<int>> runs(rounds);
@@ -100,7 +100,7 @@ TEST(TimerManager, ManyThreadsShareTheOneOfTheProcess) {
     EXPECT_EQ(TimerManager::instance(), TimerManager::instance());
 }
 
-// All threads of the process come by this function; the system's own is behind it.
+// Replaces the system's pthread_create(), so that a test can refuse threads.
 static std::atomic<int> refusedThreads{0};
 extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread,
                                                                      const pthread_attr_t* attributes,
@@ -110,7 +110,7 @@ extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* 
 }
 
 TEST(TimerManager, BeginsWhenTheSystemHasAThreadAgain) {
-    ThreadPool::ofProcess(0, 1, 1, "retries");  // who asks again is there already
+    ThreadPool::ofProcess(0, 1, 1, "retries");  // the thread that asks the system again must exist before
     refusedThreads = 3;
     TimerManager timers;
     std::promise<void> done;

@@ -169,7 +169,7 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
     AccountNetConfig::instance()->set({});
 }
 
-// Both stores name an index of theirs "idxSidPid", "idxPid" and "idxUpdateTime".
+// Two stores use this file, and both have indexes called "idxSidPid", "idxPid" and "idxUpdateTime".
 TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
     const QString searches[] = {"CloudFile WHERE sid='a'",          "CloudFile WHERE pid=1",
                                 "CloudFile WHERE realDownloadId=1", "CloudFile WHERE MD5='a'",

@@ -1,5 +1,4 @@
-// Several processes and one file. One that is killed while it writes leaves what it had committed, and
-// nothing by halves.
+// Several processes write to one file. If one is killed, all that it has committed must be there, and nothing in part.
 #include <QProcess>
 #include <QThread>
 #include <array>
@@ -18,9 +17,9 @@ constexpr int kills = 12;
 constexpr int tasksOfEach = 20;
 }  // namespace
 
-// Not a test: what the killed process does. It raises the numbers of two groups of tasks, one through
-// deferred writes and one at once, and says on standard output how far it has certainly come. When it is told
-// a number of deferred writes, it kills itself in the middle of that one's batch.
+// Not a test, but the work of the process that is killed. It raises the numbers of two groups of tasks, one by deferred
+// writes and one at once, and prints each number that is surely stored. With CRASH_TEST_LAST_WRITE it kills itself at
+// this deferred write, in the middle of a batch.
 TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb& db = *Singleton<CloudDiskDb>::instance();
@@ -50,7 +49,7 @@ TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     }
 }
 
-// Nor is this: a process that queues a write and ends without flushing.
+// Not a test either: ends without waiting for its write.
 TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb* db = Singleton<CloudDiskDb>::instance();
@@ -59,7 +58,7 @@ TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     db->addTask([db, task] { db->add(task); });
 }
 
-// Nor this: one of several processes that make the files together and write into them.
+// Not a test either: one of several processes that create the files at the same time.
 TEST(CrashWriter, DISABLED_JoinsInWhenTold) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     std::printf("ready\n");
@@ -124,12 +123,12 @@ TEST_F(Crash, AKilledWriterLosesNothingThatWasWritten) {
     Dice dice;
     int reached = 0;
     for (int kill = 0; kill < kills; ++kill) {
-        // One of two ends itself inside a batch, the others are ended at any moment.
+        // Every second process kills itself inside a batch. The others are killed at a random moment.
         const bool endsItself = kill % 2 == 0;
         const int anywhereInABatch = 3 * tasksInAGroup + int(dice() % tasksInAGroup);
         QProcess writer;
         start(writer, "WritesUntilItIsKilled", endsItself ? anywhereInABatch : 0);
-        // From its first report on, any moment is as good as another.
+        // The process may be killed as soon as it has reported progress.
         QByteArray reports;
         while (!reports.contains('\n') || reports.split('\n').at(reports.count('\n') - 1).toInt() <= reached) {
             ASSERT_TRUE(writer.waitForReadyRead(30'000));
@@ -149,7 +148,7 @@ TEST_F(Crash, AKilledWriterLosesNothingThatWasWritten) {
         const auto whole = [](int number) { return std::to_string(number) + "," + std::to_string(tasksInAGroup); };
         const std::string direct = answer(ofGroup.arg(1).arg(-1));
         EXPECT_TRUE(direct == whole(reached) || direct == whole(reached + 1)) << direct << " after " << reached;
-        // On a slow machine a batch takes several transactions, so that others can write in between.
+        // A slow machine splits a batch into several transactions. So a part of the next batch may be there.
         const std::string deferred = answer(ofGroup.arg(0).arg(reached));
         const std::string next = std::to_string(reached + 1) + ',';
         EXPECT_TRUE(deferred.empty() || (deferred.rfind(next, 0) == 0 && deferred.find(';') == std::string::npos))

@@ -55,7 +55,7 @@ TEST_F(Deferred, AWriteThatThrowsIsUndoneAlone) {
             db().add(task(QString::number(i)));
             if (i == 100) throw std::runtime_error("broken");
             if (i == 150) throw 1;
-            if (i == 200) db().transaction();  // and never ends it
+            if (i == 200) db().transaction();  // this transaction is never ended
         });
     }
     db().addTask([] { throw std::runtime_error("before it wrote anything"); });
@@ -80,7 +80,7 @@ TEST_F(Deferred, ADueFieldIsWrittenAsItIsThen) {
 }
 
 TEST_F(Deferred, NothingOfAnotherThreadFallsIntoABatch) {
-    // Each write and each transaction raises both numbers; a reader that sees them differ saw half a change.
+    // Each write raises both columns. If a reader sees two different numbers, it has seen half a change.
     db().add(task("a"));
     const auto raise = [](const char* column) {
         db().run(QString("UPDATE DownUpTasks SET %1=%1+1 WHERE lsid='a'").arg(column));
@@ -131,7 +131,7 @@ TEST_F(Deferred, AFullDiskKeepsTheWritesForTheNextFlush) {
     EXPECT_EQ(countTasks(db()), 300);
 }
 
-// Else a host that asks a few times a second could neither log out nor end.
+// If each flush tried the write again, a host that flushes several times a second could neither log out nor end.
 TEST_F(Deferred, AFullDiskIsntTriedOnceMoreForEachFlush) {
     db().add(task("first"));
     db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
@@ -156,7 +156,7 @@ TEST_F(Deferred, AFullDiskIsntTriedOnceMoreForEachFlush) {
     EXPECT_EQ(countTasks(db()), 2);
 }
 
-// It throws because its insert failed; that alone doesn't make it a broken one.
+// A write that throws is usually dropped. This one throws because its insert finds no room, so it has to wait.
 TEST_F(Deferred, AWriteWithoutRoomWaitsInItsPlace) {
     db().add(task("first"));
     db().run("PRAGMA max_page_count=" + QString::number(std::stoi(answer("PRAGMA page_count")) + 3));
@@ -185,7 +185,7 @@ TEST_F(Deferred, DestroyingTheStoreLosesNothingThatItAccepted) {
         for (int i = 0; i < 250; ++i) add(i);
         db().excTask();
         for (int i = 250; i < 300; ++i) add(i);
-        close();  // while the first ones run, or before
+        close();  // while the first writes run, or before
         ASSERT_TRUE(waitForWrites());
         ASSERT_EQ(countTasks(db()), before + 300);
     }

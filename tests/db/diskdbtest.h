@@ -22,12 +22,13 @@ protected:
     static void close() { Singleton<CloudDiskDb>::destroy(); }
     static bool waitForWrites() { return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30)); }
 
-    // The file as another store sees it.
+    // Another store that uses the same file.
     struct File : DbBase {
         File(const QString& name = "clouddb", const QString& folder = "..")
             : DbBase(name, AccountNetConfig::instance()->values().databasePassword, folder) {}
     };
-    // With a connection of its own, like one of another process, as it comes by another way.
+    // Opens the file with a connection of its own, as another process would. Stores share one for the same path, so
+    // this one comes through a link.
     std::unique_ptr<File> openElsewhere() const {
         const QString sameFolder = dir.filePath("link");
         EXPECT_TRUE(QFile::link(dir.path(), sameFolder));
@@ -36,7 +37,7 @@ protected:
         DbBase::setDataFolder(dir.path());
         return file;
     }
-    // What a statement yields: values parted by "," and rows by ";".
+    // Returns the result of a statement, with "," between values and ";" between rows.
     static std::string answer(const QString& statement, const DbBase& file = File()) {
         SqlQuery rows(file.db());
         if (!rows.run(statement)) return "failed";

@@ -1,4 +1,4 @@
-// Files that older versions left behind.
+// Reads databases that older versions have left behind.
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
 #include <sqlcipher/sqlite3.h>
 
@@ -44,7 +44,8 @@ TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
               "CloudFile,3;DownUpTasks,5");
 }
 
-// Older versions gave both tables indexes of the same names: whoever came second had them with its table's in front.
+// In older versions both tables had indexes of the same names. The table that was created second put its own name in
+// front of them.
 TEST_F(Migration, IndexesThatNobodyNeedsGoAndTheClassicTreesStay) {
     const QString tables[] = {"CloudFile", "DownUpTasks"};
     for (const bool isTreeFirst : {true, false}) {
@@ -96,7 +97,7 @@ TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
     }
     EXPECT_GT(db().add(task("new")), 8);
 
-    // Once the repetition is gone, the rule comes back by itself.
+    // When no lsid is there twice any more, the index becomes unique again.
     db().del("twice");
     close();
     db();
@@ -111,7 +112,8 @@ TEST_F(Migration, AnOlderFileIsReadAlsoWhereItsIndexesFindNoRoom) {
                 "(accountId, lsid, name, nodeType, sourceId) SELECT 1, 'lsid of task ' || i, i, 3, i=5000 FROM n",
                 "UPDATE DownUpTasks SET sourceId=-1 WHERE id<5000"});
     const int pages = std::stoi(answer("PRAGMA page_count"));
-    file.run("PRAGMA max_page_count=" + QString::number(pages + 60));  // for the other tables
+    // Room for the other tables, but not for the index.
+    file.run("PRAGMA max_page_count=" + QString::number(pages + 60));
     EXPECT_EQ(db().getDownUpTaskList(1, nullptr, true).size(), 5000);
     EXPECT_EQ(answer(indexOfLsids), "");
     EXPECT_EQ(db().add(task("lsid of task 7")), 7) << "it would be there twice";
@@ -168,7 +170,7 @@ TEST_F(Migration, TransferListsOfTheOldTreeMoveOnceAndCompletely) {
     EXPECT_EQ(db().getOldFileListId("upload list", 99), -1);
     EXPECT_EQ(db().getOldCloudFileList(3, 1)[0]->getname(), "earlier");
 
-    // A run that was cut off between storing and deleting.
+    // As after a kill between storing the new row and deleting the old one.
     EXPECT_GT(db().add(db().getOldCloudFileList(3, 1)[0]), 0);
     EXPECT_EQ(moveAll(), 3);
     EXPECT_EQ(moveAll(), 0);
@@ -179,8 +181,8 @@ TEST_F(Migration, TransferListsOfTheOldTreeMoveOnceAndCompletely) {
     EXPECT_EQ(answer("SELECT COUNT(*) FROM CloudFile"), "5");
 }
 
-// Made without our connection: another journal, columns that didn't exist yet, tasks that share an lsid,
-// names of indexes that have since moved, and a table that nobody knows any more.
+// An old client's file, made without the library: with another journal mode, missing columns, repeated lsids, index
+// names that another table has today, and an unknown table.
 TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
     sqlite3* handle = nullptr;
     ASSERT_EQ(sqlite3_open(dir.filePath("clouddb.db").toUtf8(), &handle), SQLITE_OK);

@@ -1,5 +1,5 @@
 #pragma once
-// Every store in one folder.
+// All databases, in one temporary folder.
 #include "db/classifiedquerydb.h"
 #include "db/clouddb.h"
 #include "db/clouddiskpdsdb.h"

@@ -73,7 +73,7 @@ TEST_F(Tasks, AddingTwiceGivesTheRowOfThatTaskAndNeverAnothers) {
     EXPECT_GT(db().add(second), id);
     EXPECT_EQ(db().add(first), id);
 
-    // Refused by the rule for children, with an lsid of its own.
+    // The second child is refused, because its folder already has a child of this name.
     first->setlsid("c");
     second->setlsid("d");
     for (const auto& child : {first, second}) {
@@ -83,7 +83,7 @@ TEST_F(Tasks, AddingTwiceGivesTheRowOfThatTaskAndNeverAnothers) {
     EXPECT_GT(db().add(first), 0);
     EXPECT_EQ(db().add(second), -1);
 
-    // Without an lsid every task is one of its own.
+    // Two tasks without an lsid are never the same task.
     const int nameless = db().add(task(""));
     EXPECT_GT(db().add(task("")), nameless);
     EXPECT_EQ(db().getDownUpTaskCount(1), 5);
@@ -100,7 +100,7 @@ TEST_F(Tasks, ChangesReachTheNamedColumnsOnly) {
     EXPECT_TRUE(db().modify(id, CloudDiskDb::taskStartTime, time));
     EXPECT_TRUE(db().modify("a", CloudDiskDb::sid, "it's"));
     EXPECT_TRUE(db().modify("a", {{CloudDiskDb::pid, 5}, {CloudDiskDb::pid, 6}}));
-    // Also when the row has the later value already, of a column that an index has.
+    // The last value counts, even if the row has it already and the column has an index.
     for (int i = 0; i < 2; ++i)
         EXPECT_TRUE(db().modify("a", {{CloudDiskDb::seqNo, "earlier"}, {CloudDiskDb::seqNo, "later"}}));
     EXPECT_TRUE(db().modify("nobody", CloudDiskDb::pid, 7));
@@ -191,13 +191,13 @@ TEST_F(Tasks, NoFailureLooksLikeASuccessAndNoSecretIsLogged) {
 TEST_F(Tasks, AFoldersFirstPageShowsWhatIsUnderWayFirst) {
     const struct {
         bool isUpload;
-        QVector<QPair<int, int>> statuses;  // with status2, in the order of the page
+        QVector<QPair<int, int>> statuses;  // status and status2, in the order of the page
     } directions[] = {{true, {{1, 0}, {3, 0}, {15, 0}, {2, 0}}}, {false, {{6, 3}, {6, 0}, {8, 0}, {16, 0}, {7, 0}}}};
     for (const auto& direction : directions) {
         const QString root = direction.isUpload ? "up" : "down";
         QStringList expected;
         for (const auto& [status, status2] : direction.statuses) {
-            for (int i = 0; i < 3; ++i) {  // of each status an older task, then two that began together
+            for (int i = 0; i < 3; ++i) {  // an older task, and two that began at the same time
                 auto child = task(QString("%1 %2 %3 %4").arg(root).arg(status).arg(status2).arg(i));
                 child->operType = direction.isUpload ? OperUpload : OperDownload;
                 child->setsourceLsid(root);
@@ -272,7 +272,7 @@ TEST_F(Tasks, DuplicateChildrenGoAndNothingElse) {
     EXPECT_EQ(answer("SELECT name FROM sqlite_master WHERE name LIKE 'idx_unique%task'"), "idx_unique_subtask");
 }
 
-// A program deletes a folder and makes it anew while its upload is open.
+// While a folder is being uploaded, a program deletes it and creates it again.
 TEST_F(Tasks, AnotherFolderOfTheSameNameHasARowOfItsOwn) {
     const auto child = [](const char* lsid, const char* made) {
         const auto folder = task<CloudFolder>(lsid);
@@ -282,7 +282,7 @@ TEST_F(Tasks, AnotherFolderOfTheSameNameHasARowOfItsOwn) {
         return folder;
     };
     db();
-    File().run(  // by an older version
+    File().run(  // the index of an older version
         "CREATE UNIQUE INDEX idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, nodeType) WHERE plsid <> "
         "''");
     db().deDuplicateSubTask();

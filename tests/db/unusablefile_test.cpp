@@ -1,4 +1,4 @@
-// Files that can't be opened or written: every store says so, and nothing that is in the file is harmed.
+// If a file can't be opened or written, each store must say so, and must not harm what is in the file.
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it
 #include <sqlcipher/sqlite3.h>
 #include <sys/fsuid.h>
@@ -32,7 +32,8 @@ protected:
         return {dir.filePath("clouddb.db"), dir.filePath("databases/cloudpdsdb.db"),
                 dir.filePath("databases/classifieddb.db")};
     }
-    // Permissions don't hold for the superuser, so this thread reaches for files as somebody else meanwhile.
+    // Root may write to every file. So a test that runs as root accesses files as another user while they are
+    // read-only.
     void setWritable(bool writable) {
         setfsuid(getuid());
         const QFile::Permissions reading = QFile::ReadOwner | QFile::ReadGroup | QFile::ReadOther;
@@ -148,8 +149,8 @@ TEST_F(UnusableFile, EveryWriteSaysThatItFailedAndTheFileStaysAsItWas) {
     for (const char* secret : {"signed", "wrong", "Wexmoral"}) EXPECT_FALSE(text.contains(secret)) << secret;
 }
 
-// As if a page of the file were damaged: a table is replaced by a view of it in which the column can't be
-// computed for the lowest number there is.
+// Simulates a damaged page: a view replaces the table, and fails at one row. In this row the column has the lowest
+// integer, for which abs() fails.
 TEST_F(UnusableFile, AListThatBreaksOffIsNoShorterList) {
     const auto spoil = [](DbBase&& file, const QString& table, const QString& column, int id) {
         SqlQuery query(file.db());
@@ -212,7 +213,7 @@ TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {
     const int id = tree().add(node(106, "first"), false);
     ASSERT_TRUE(categories().saveClassifiedQueryFiles(pictures(), QVector<CloudFile2>(1)));
     db();
-    // No more than there are; the stores share their connections with these.
+    // The stores share these connections. So their files can't get more pages.
     File().run("PRAGMA max_page_count=1");
     File("classifieddb", "").run("PRAGMA max_page_count=1");
     EXPECT_EQ(tree().add(node(106, big), false), -1);
@@ -231,7 +232,7 @@ TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {
     EXPECT_TRUE(files.isEmpty()) << "half a listing would pass for the whole";
 }
 
-// There is room for no file, for no table, for some of them.
+// There is room for no file at all, for files without tables, or for some of the tables.
 TEST_F(UnusableFile, WhatAFirstStartFindsNoRoomForIsMadeWhenThereIsSome) {
     for (const rlim_t size : {500, 30'000, 60'000}) {
         SCOPED_TRACE(size);

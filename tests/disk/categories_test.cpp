@@ -1,4 +1,4 @@
-// Pictures, music, videos and documents of the disk, as pages list them.
+// The pictures, music, videos and documents of the disk, as pages list them.
 #include <thread>
 
 #include "cache/cloudclassifiedquery.h"
@@ -53,7 +53,7 @@ TEST_F(CategoriesTest, EachFileIsListedOnceAndIsThereAtOnceTheNextTime) {
     EXPECT_EQ(names.size(), 730);
     EXPECT_EQ(QSet<QString>(names.begin(), names.end()).size(), 730);
 
-    // A new process: the first files come from the database, though the service is away.
+    // After a restart the first files come from the database, even if the service fails.
     CloudClassifiedQuery::destroy();
     query().initAccount(Cloud::Account);
     service.fail(503, {"/lanterixApp", {}, 1, Requests::Always});
@@ -78,7 +78,7 @@ TEST_F(CategoriesTest, WhoAsksWithinAnAnswerNeverWaitsForHimself) {
     EXPECT_TRUE(pages(ask(4), false).isEmpty());
 }
 
-// Neither from the service nor from memory.
+// Files of the former account must come neither from the service nor from memory.
 TEST_F(CategoriesTest, NobodyElseIsShownWhatSomebodyHasLookedFor) {
     for (int i = 0; i < 120; ++i) service.put(QString("%1.mp4").arg(i), "x");
     service.after({"stdFile"}, [] { AccountManager::instance()->setCurrentAccount("13900005678"); });

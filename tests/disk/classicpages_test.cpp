@@ -1,4 +1,4 @@
-// What the host's pages ask of the classic manager, against the service.
+// What the host's pages request from the classic manager.
 #include <QMutex>
 
 #include "base/host/hooks.h"
@@ -87,7 +87,7 @@ TEST_F(ClassicPagesTest, AFolderComesWholeHoweverManyPagesItHas) {
     EXPECT_EQ(listed(FamilySpace, home, (*many)->getsid(), (*many)->getserverFilePath()), qMakePair(250, 250));
 }
 
-// Pages hear of the end by an event, whatever it was.
+// An event tells the pages how a request has ended, also if it has failed.
 TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
     static QVector<H5ResponseCommon> told;
     told.clear();
@@ -105,7 +105,7 @@ TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
     create.requestTag = "tag";
     create.requestSeq = 9;
     EXPECT_EQ(classic().h5CreateDir(create), 0);
-    H5MoveContentsParam move;  // which families don't offer
+    H5MoveContentsParam move;  // families don't offer this
     move.account = Cloud::Account;
     move.businessType = FamilySpace;
     EXPECT_EQ(classic().h5MoveContent(move), 1);
@@ -141,7 +141,7 @@ TEST_F(ClassicPagesTest, TheNextPersonsPageHearsNothingOfEarlierRequests) {
     installHostHooks({});
 }
 
-// Whoever deletes the originals after a copy relies on the code: it is 0 only when everything that was named is done.
+// A caller may delete the originals after a copy. So the code must be 0 only if everything was copied or deleted.
 TEST_F(ClassicPagesTest, WhatIsCopiedAndDeletedSaysWhetherAllOfItWas) {
     const QString unknown = "00000000000000000000000000000000";
     for (const int space : {int(FamilySpace), int(GroupSpace)}) {
@@ -192,7 +192,7 @@ TEST_F(ClassicPagesTest, WhatIsCopiedAndDeletedSaysWhetherAllOfItWas) {
     }
 }
 
-// Everything else is for the service to decide.
+// Some requests name another space, but would put the files onto the user's own drive. Only these aren't sent.
 TEST_F(ClassicPagesTest, OnlyWhatWouldLandOnTheOwnDriveIsntSent) {
     enum Way { CopyNow, Copy, Move };
     const struct {

@@ -1,4 +1,4 @@
-// Files and folders of families and groups whose files go by the classic API.
+// Transfers with families and groups that use the classic API.
 #include <sys/fsuid.h>
 #include <unistd.h>
 #include <QJsonDocument>
@@ -29,7 +29,7 @@ protected:
     QString spaceId() const { return GetParam() == FamilySpace ? service.familyId("Home") : service.groupId("Hikers"); }
 
     CloudFileBasePtr addShared(const QString& path, const CloudFileBasePtr& above = {}) {
-        space();  // made when first named
+        space();  // the first call creates the space
         const auto task = addUpload(path, above);
         task->businessType = GetParam();
         task->setbusinessRootSid(spaceId());
@@ -50,7 +50,7 @@ protected:
         return task;
     }
     qint64 upload(const CloudFileBasePtr& task) { return classic().uploadEx(task->getlsid(), {}); }
-    // The service says so many times that it has all bytes, and still waits for the upload's end.
+    // Lets the service say that it has all bytes, but that the upload isn't complete. `answers`: how many times.
     void keepOpen(const CloudFileBasePtr& task, int answers) {
         const QByteArray open = R"({"result":{"resultCode":"0"},"uploadTaskInfos":[{"taskID":")" +
                                 task.staticCast<CloudFile>()->gettaskId().toUtf8() +
@@ -59,7 +59,7 @@ protected:
         service.replaceAnswer(200, open, {"getSyncUploadTaskInfo", {}, 1, answers});
     }
 
-    // All of it has arrived, but the answer to its last byte got lost.
+    // Uploads a whole file, but the answer to its last bytes gets lost.
     CloudFileBasePtr uploadWithoutAnswer(const QString& name) {
         const auto task = addShared(put(name, "text of " + name.toUtf8()));
         service.loseAnswer({"/upload/", "POST", 1, 1});
@@ -90,7 +90,6 @@ TEST_P(ClassicTransfersTest, FilesOfAnySizeGoUpAndEndAMomentLater) {
     }
 }
 
-// Paused on the way, or with the process ended and begun again.
 TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
     for (const bool isChanged : {false, true}) {
         SCOPED_TRACE(isChanged);
@@ -119,7 +118,7 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// Reading a large file for its digest takes minutes. What is stopped meanwhile must not appear.
+// Reading a large file for its digest takes minutes. If it is paused meanwhile, nothing may be sent.
 TEST_P(ClassicTransfersTest, AStopIsNoticedWhileAFileIsRead) {
     const QString path = put("large.bin", "x");
     ASSERT_TRUE(QFile::resize(path, 100_GiB));
@@ -136,16 +135,16 @@ TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
     const QString path = put("closed.txt", "text");
     const auto task = addShared(path);
     ASSERT_TRUE(QFile::setPermissions(path, {}));
-    const QString folder = QFileInfo(path).path();  // can be entered, so that the file is seen
+    const QString folder = QFileInfo(path).path();  // its group can enter it and see the file
     ASSERT_TRUE(QFile::setPermissions(folder, QFile::permissions(folder) | QFile::ExeGroup));
-    if (geteuid() == 0) setfsuid(65534);  // permissions don't hold for the superuser
+    if (geteuid() == 0) setfsuid(65534);  // root could read the file
     const qint64 code = upload(task);
     setfsuid(geteuid());
     EXPECT_EQ(code, task::NoPermission);
 }
 
-// The answer to its last byte got lost, and the process ended before anybody could ask; maybe even before its row named the
-// upload.
+// The answer to the last bytes got lost, and the process ended before it could ask. In the second case the row doesn't
+// even name the upload.
 TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     for (const QString name : {"named.txt", "offered.txt"}) {
         SCOPED_TRACE(name.toStdString());
@@ -167,13 +166,14 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// Nor while the service is still at work on it, or says so although the file is there.
+// All bytes have arrived. But the service says that the upload isn't complete: it still works on the file, or it is
+// wrong.
 TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     for (const bool isListed : {false, true}) {
         const QString name = isListed ? "listed.txt" : "late.txt";
         SCOPED_TRACE(name.toStdString());
         const auto task = uploadWithoutAnswer(name);
-        // So that none is found, nor awaited as one that was asked for just now.
+        // Otherwise the file would be found, or the task would wait for it as after a recent request.
         if (!isListed) keepFacts(cache(), task, {{CloudDiskDb::MD5, "that of no file"}, {CloudDiskDb::askedAt, 1}});
         keepOpen(task, isListed ? int(Requests::Always) : 2);
         startAgain(task);
@@ -186,7 +186,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// Rows and users are numbered apart.
+// Rows and accounts are numbered separately, so their numbers may be equal.
 TEST_P(ClassicTransfersTest, AFileThatHasArrivedEndsThoughItsRowHasTheNumberOfAnotherUser) {
     const auto task = uploadWithoutAnswer("a.txt");
     MailAccount::remember(task->id, "13900005678");
@@ -194,20 +194,20 @@ TEST_P(ClassicTransfersTest, AFileThatHasArrivedEndsThoughItsRowHasTheNumberOfAn
     EXPECT_EQ(upload(task), task::RapidUpload);
 }
 
-// All bytes are there, but the service still waits for the upload's end: there is no file yet.
+// The service has all bytes, but still waits for the upload's end. There is no file yet, so the bytes are sent again.
 TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     const auto task = addShared(put("a.txt", "text"));
     service.fail(500, {"/upload/", "POST", 1, Requests::Always});
     EXPECT_NE(upload(task), 0);
     service.clearFaults();
     startAgain(task);
-    task->askedAt = 1;  // so that it isn't awaited as a request of just now
+    task->askedAt = 1;  // long ago, so that the task doesn't wait for this request's result
     keepOpen(task, Requests::Always);
     EXPECT_EQ(upload(task), 0);
     EXPECT_EQ(space().read("a.txt"), "text");
 }
 
-// Or a gateway answers in the service's place, or the answer lacks what was asked for.
+// The service has the content, so the request itself makes the file. But its answer is useless.
 TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerIsNonsenseIsThereOnce) {
     const auto nonsense = {std::pair(504, "<html><body>Gateway Time-out</body></html>"),
                            {200, R"({"result":{"resultCode":"0"}})"}};
@@ -223,9 +223,9 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerIsNonsenseIsThereOnce) {
     EXPECT_EQ(space().tree().size(), 4u);
 }
 
-// Nothing has to be sent of it, so the request itself makes the file, under a free name.
+// The service has the content, so the request itself makes the file, under a free name. Its answer gets lost.
 TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
-    cache().book().shut(Gate::StopDownloads);  // which is nothing to uploads
+    cache().book().shut(Gate::StopDownloads);  // must not stop uploads
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");
     auto task = addShared(put("a.txt", "text"));
@@ -235,7 +235,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     EXPECT_EQ(space().read("a(1).txt"), "text");
     EXPECT_EQ(task->getsid(), space().id("a(1).txt"));
 
-    // Or the process has ended before anybody could look.
+    // Now the process can't look for the file before it ends.
     space().put("b.txt", "other");
     service.put("elsewhere.txt", "more");
     task = addShared(put("b.txt", "more"));
@@ -254,7 +254,8 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().open(Gate::StopDownloads);
 }
 
-// Nothing came of the first request. The next one is made long after it, and this process ends before anybody could look.
+// The first request had no effect. Much later another one makes the file, but its answer gets lost, and the process
+// ends.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThereOnce) {
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");
@@ -262,7 +263,7 @@ TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThere
     const QByteArray digest = QCryptographicHash::hash("text", QCryptographicHash::Md5).toHex();
     keepFacts(cache(), task, {{CloudDiskDb::MD5, QString(digest)}, {CloudDiskDb::askedAt, 1}}, RowWrite::AtOnce);
     service.loseAnswer({"UploadURL", {}, 1, 1});
-    service.fail(503, {"ContentList", {}, 2, Requests::Always});  // the first look is before the request
+    service.fail(503, {"ContentList", {}, 2, Requests::Always});  // the first listing comes before the request
     EXPECT_NE(upload(task), task::RapidUpload);
     EXPECT_EQ(space().tree().size(), 2u);
     service.clearFaults();
@@ -276,7 +277,7 @@ TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThere
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// A kill after the end must not leave a finished file without its place at the service.
+// If the process is killed after the end, the file must still have its id at the service.
 TEST_P(ClassicTransfersTest, WhatIsThereAlreadyHasItsIdInTheRow) {
     space().put("there.txt", "text");
     const auto task = addShared(put("again.txt", "text"));
@@ -309,7 +310,7 @@ TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
     put("folder/a.txt", "text");
     const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();
     service.loseAnswer({GetParam() == FamilySpace ? "createCloudDoc" : "createCatalog", {}, 1, Requests::Always});
-    cache().book().shut(Gate::StopDownloads);  // which is nothing to uploads
+    cache().book().shut(Gate::StopDownloads);  // must not stop uploads
     EXPECT_EQ(classic().UploadcreateDir(folder, false), 0);
     cache().book().open(Gate::StopDownloads);
     service.clearFaults();
@@ -332,7 +333,7 @@ TEST_P(ClassicTransfersTest, AFolderWhosePlaceIsGoneIsAskedForOnce) {
     EXPECT_EQ(service.requests(GetParam() == FamilySpace ? "createCloudDoc" : "createCatalog"), 1);
 }
 
-// A page may not know its digest. Then only the service can say whether it is still the same.
+// A page may request a file without its digest. Then only the service can tell whether the file is still the same.
 TEST_P(ClassicTransfersTest, ADownloadGoesOnOnlyWithTheContentThatWasBegun) {
     constexpr qint64 Size = 40_MiB;
     for (const bool isChanged : {false, true}) {
@@ -355,7 +356,8 @@ TEST_P(ClassicTransfersTest, ADownloadGoesOnOnlyWithTheContentThatWasBegun) {
     }
 }
 
-// Of each report about an address that is in use: whether it is the faster one, and its state.
+// Collects what the host is told about download addresses. Each report becomes two digits: 1 for the faster address or
+// 0 for the other, then the state (0 begins, 1 succeeded, 2 failed).
 class LinkReports {
 public:
     explicit LinkReports(const std::function<void(int state)>& onState = {}) {
@@ -377,7 +379,7 @@ private:
     QStringList reports;
 };
 
-// The host hears which address is in use. The faster one is tried first.
+// The host is told which address is used. The faster one is tried first.
 TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     LinkReports reports;
     const auto fetch = [&](const CloudFileBasePtr& task) {
@@ -399,12 +401,12 @@ TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
         EXPECT_EQ(service.requests("/download/"), 4);
     }
 
-    const auto replaced = want("a.bin", 1_MiB);  // since it was listed
+    const auto replaced = want("a.bin", 1_MiB);  // the file is replaced after it was listed
     space().put("a.bin", bytes(2_MiB, 3));
     EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
 }
 
-// Also a small one, which is tried first over a connection that an earlier one has left.
+// A small file is first tried over the connection of an earlier download. It gets no more tries than a larger one.
 TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     LinkReports reports;
     for (const qint64 size : {qint64(1000), 1_MiB}) {
@@ -432,7 +434,7 @@ TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     }
 }
 
-// One of a person's own disk can't have slices, each of which would have tries of its own.
+// By this API a file of the personal disk has no slices, each of which would have several tries.
 TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
     for (const bool isLarge : {false, true}) {
         const qint64 size = isLarge ? defaultDownloadSliceSize : defaultDownloadSliceSize - 1;
@@ -449,7 +451,7 @@ TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
     }
 }
 
-// Another download of it that was stopped may hold the partial file for a moment.
+// A stopped download of the same file may lock the partial file for a moment.
 TEST_P(ClassicTransfersTest, TheFasterAddressIsStillFirstAfterAWaitForTheLocalFile) {
     LinkReports reports;
     ASSERT_TRUE(QDir().mkpath(dir.filePath("down")));
@@ -482,7 +484,7 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
         QStringList reports;
     } cases[] = {
         {[&](int) { full.emplace(1_MiB - 1); }, {"10"}},
-        {[&](int state) { state == 1 ? loseFolder() : void(); }, {"10", "11"}},  // all of it has come
+        {[&](int state) { state == 1 ? loseFolder() : void(); }, {"10", "11"}},  // all bytes have arrived
         {{}, {}},                                                                // the folder is still lost
     };
     const auto task = want("a.bin", 1_MiB);
@@ -495,7 +497,7 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
     }
 }
 
-// Each request says who asks, and twice from where on. What belongs to many wants no login.
+// Each request tells about the client, and a range stands in two headers. Files of shared spaces need no login.
 TEST_P(ClassicTransfersTest, ADownloadSaysWhoAsks) {
     SocketExchange::setTiming({60000, 1});
     NetConfigValues config = AccountNetConfig::instance()->values();

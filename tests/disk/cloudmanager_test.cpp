@@ -1,4 +1,4 @@
-// The manager of the classic tree against the service.
+// The manager of the classic tree.
 #include "disk/cloudmanager.h"
 
 #include <sys/syscall.h>
@@ -55,7 +55,7 @@ protected:
         return folder->id;
     }
 
-    // Into a folder of its own.
+    // Adds a download of this file into the folder "down".
     QSharedPointer<CloudFile> newEntry(const CloudFile& file) {
         QDir(dir.path()).mkdir("down");
         const auto entry = QSharedPointer<CloudFile>::create(file);
@@ -67,7 +67,7 @@ protected:
         EXPECT_EQ(tree().addDownloadList(entry), 0);
         return entry;
     }
-    QByteArray download(const CloudFile& file) {  // what has come
+    QByteArray download(const CloudFile& file) {  // returns the content
         EXPECT_EQ(manager().download(newEntry(file)->id, {}), 0);
         return readFile(dir.filePath("down/" + file.getname()));
     }
@@ -205,7 +205,7 @@ TEST_F(ClassicTreeTest, AccountsAreKnownByTheNumbersOfTheirPages) {
     EXPECT_EQ(other, drive);
 }
 
-// As that of the program is once its administrator has started it.
+// Root may have created the program's folder, so that it is closed to this user.
 TEST_F(ClassicTreeTest, FilesAreNotOpenedInAFolderThatIsClosedToThisUser) {
     const QString closed = dir.filePath("closed");
     QDir().mkpath(closed);
@@ -294,7 +294,7 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }
 
-// Only a clear answer that the file has gone or changed throws away what has come.
+// Without an answer nobody knows whether the file has changed, so the download must go on.
 TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
     const QByteArray content(8'000'000, 'x');
     service.put("a.txt", content);
@@ -324,7 +324,7 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
 }
 
-// The service may keep the bytes elsewhere, and who runs a plain connection reads what goes over it.
+// The bytes may lie on another server, and others can read a plain connection. The login must not be sent there.
 TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
     NetConfigValues config = AccountNetConfig::instance()->values();
     config.deviceInfo = "device";
@@ -350,7 +350,7 @@ TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
     }
 }
 
-// The service tells of a single file only outside the box, and a page doesn't name its folder.
+// The service gives no facts about a single file in the safe box, and pages don't name its folder.
 TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
     ASSERT_EQ(manager().refreshDirInfo(drive), 0);  // logs in
     ASSERT_EQ(CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0), 0);
@@ -380,7 +380,7 @@ TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
     EXPECT_EQ(download(*begun), "content");
 }
 
-// What the service says of the file is true of its newest version only.
+// The service gives the facts of the newest version only.
 TEST_F(ClassicTreeTest, AnOlderVersionComesDownThroughTrouble) {
     service.put("a.txt", "older content");
     service.put("a.txt", "new");
@@ -400,7 +400,7 @@ TEST_F(ClassicTreeTest, AnOlderVersionComesDownThroughTrouble) {
     EXPECT_EQ(download(older), "older content");
 }
 
-// Others use the same folder. What they remove moves the rest to earlier pages.
+// Other clients remove files while the folder is listed. Then later files move to earlier pages.
 TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
     const Drive group = service.group("Friends");
     const struct {
@@ -421,7 +421,7 @@ TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
         });
         EXPECT_EQ(manager().refreshDirInfo(folder), 0);
         EXPECT_EQ(names(folder), left);
-        // What they save goes to the end of the list.
+        // A file that another client saves moves to the end of the list.
         service.before({listing, {}, 2}, [&, there = there]() mutable { there.put(left[5], "saved"); });
         EXPECT_EQ(manager().refreshDirInfo(folder), 0);
         EXPECT_EQ(names(folder), left);

@@ -1,6 +1,6 @@
 #pragma once
-// The PDS disk manager against a service, with an account that has logged in and an empty task list. No loop
-// runs: a test calls the manager as a worker would. Reports of completed uploads run in their pools.
+// The PDS disk manager with a service, an account that is logged in, and no tasks. No loop runs: a test calls the
+// manager as a worker would. Other threads report completed uploads.
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -25,7 +25,8 @@ protected:
         cache().book().open(Gate::StopUploads);
         while (!queues().isUploadQueueEmpty()) queues().takeUploadTask();
         while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
-        // Reports still write rows when their runs are over; the next test would meet the database that they make anew.
+        // Threads that report uploads may still write rows. They would create a new database, and the next test would
+        // find it.
         EXPECT_TRUE(queues().awaitPools(std::chrono::seconds(20)));
         CloudDiskDb::destroy();
         PdsDiskManager::setCurrent(nullptr);
@@ -36,7 +37,7 @@ protected:
     static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
     static TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
 
-    // A task for a local file or folder; without a folder task above it, it goes to the drive's root.
+    // Adds an upload of a local file or folder. Without `above` it goes to the top of the drive.
     CloudFileBasePtr addUpload(const QString& path, const CloudFileBasePtr& above = {}) {
         const bool isFolder = QFileInfo(path).isDir();
         CloudFileBasePtr task;
@@ -64,7 +65,7 @@ protected:
         return task;
     }
 
-    // Into the folder "down"; whoever asks for it completes and adds it.
+    // Returns a download into the folder "down". The caller completes and adds it.
     QSharedPointer<CloudFile> newDownload(const QString& sid, const QString& name) {
         const auto task = QSharedPointer<CloudFile>::create();
         task->setlsid(newTaskLsid());
@@ -77,13 +78,13 @@ protected:
         return task;
     }
 
-    // And whoever reported it has put away what is no longer needed. The times of its stages go last; whoever sent the
-    // bytes may note the end of that later still.
+    // Waits until the upload is finished and reported. Its times are deleted after the report, but the sender may add
+    // one even later.
     static bool isFinished(const CloudFileBasePtr& task) {
         return eventually(
             [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });
     }
-    // The service does what it is asked for, but this process doesn't get to know, however often it asks.
+    // The service does the work, but the answers get lost. Lists fail, too, so nobody can see what was done.
     void hearNothingOf(const QString& path) {
         service.loseAnswer({path, {}, 1, Requests::Always});
         service.fail(503, {"/file/list", {}, 1, Requests::Always});

@@ -1,4 +1,3 @@
-// Files on their way down, as a worker or a host asks for them.
 #include <thread>
 
 #include "cache/sameness.h"
@@ -41,7 +40,7 @@ TEST_F(DownloadTest, FilesComeToTheirPlace) {
     EXPECT_EQ(names(), QStringList({"a.txt", "empty"}));
 }
 
-// The host would hear that it has expired if it were used once more.
+// If the ended login were used a second time, the host would be told that it has expired.
 TEST_F(DownloadTest, AnEndedLoginIsRenewedOnTheWay) {
     service.put("a.txt", "text");
     const auto task = want("a.txt");
@@ -52,7 +51,7 @@ TEST_F(DownloadTest, AnEndedLoginIsRenewedOnTheWay) {
     EXPECT_EQ(service.requests("/file/getDownloadUrl"), 2);
 }
 
-// A worker needn't be there when the disk has them.
+// The workers don't wait until the local disk has their small files.
 TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     QVector<QSharedPointer<CloudFile>> tasks;
     for (int i = 0; i < 40; i++) {
@@ -110,7 +109,7 @@ TEST_F(DownloadTest, NamesStayInTheFolder) {
     EXPECT_FALSE(QFile::exists(dir.filePath("out.txt")));
 }
 
-// In one stream or in slices.
+// The smaller file comes in one stream, the other in slices.
 TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
     for (const qint64 size : {20_MiB, 80_MiB}) {
         const QString name = QString::number(size);
@@ -140,7 +139,7 @@ TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
     }
 }
 
-// As behind some proxies.
+// Some proxies ignore ranges.
 TEST_F(DownloadTest, AFileThatWasPausedBeginsAnewWhereRangesAreIgnored) {
     service.put("a", 20_MiB);
     service.slow(20_MiB);
@@ -191,7 +190,8 @@ TEST_F(DownloadTest, AFolderIsListedPageByPage) {
     EXPECT_EQ(all.size(), 230);
     EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 2);
     EXPECT_LT(page.size(), 230);
-    service.drive().remove("many/" + page.first()->getname());  // no other moves up in its place and is left out
+    // The next files move up by one place, and none may be left out.
+    service.drive().remove("many/" + page.first()->getname());
     while (disk().refreshGeneralDirPart(folder, request, page) == CloudNetPDSBase::MorePages) {
     }
     EXPECT_EQ(page.size(), 230);

@@ -28,7 +28,7 @@ protected:
         return TaskProcessThread(TaskProcessThread::OtherTasks).createCloudDirThenUpload(folder);
     }
     qint64 upload(const CloudFileBasePtr& task) { return disk().uploadEx(task->getlsid(), {}); }
-    // A file that waits for its folder, whose record is missing.
+    // Adds a file that waits for its folder. The folder's record is missing.
     CloudFileBasePtr addOrphan(const QString& path, const CloudFileBasePtr& above, int space = 0) {
         const auto file = QSharedPointer<CloudFile>::create();
         file->setlsid(newTaskLsid());
@@ -55,7 +55,8 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(service.tree(), (FileTree{{"up/", ""}, {"up/in/", ""}, {"up/in/deep/", ""}}));
     EXPECT_EQ(deep->status, STATUS_UP_FINISH);
     QDir(dir.path()).mkpath("second/below");
-    disk().setLatestSboxSession(service.openSafeBox());  // names are looked for in the folder's own space all the same
+    // Must have no effect: names are looked up in the folder's own space.
+    disk().setLatestSboxSession(service.openSafeBox());
     service.loseAnswer({"/file/create", {}, 1, 2});
     const auto second = addFolder("second", {});
     service.loseAnswer({"/file/create", {}, 1, 2});
@@ -65,7 +66,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(tree.size(), 5u);
 }
 
-// Another device may have put one into a folder that this upload has made.
+// Another device has put a folder of this name into a folder that our upload has made.
 TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
     service.put("up/in/theirs/file", "text");
     service.drive().makeOlder("up/in/theirs", 60);
@@ -74,7 +75,8 @@ TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
     EXPECT_EQ(ours->getsid(), service.drive().id("up/in/theirs(1)"));
 }
 
-// Else one that is made anew there would count as the same, and what lies in it as missing or as sent.
+// Without a local stamp, a new folder with this path would be taken for the old one, and its files for missing or sent
+// ones.
 TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
     deep->setlocalStamp({});
     cache().rows().now({{deep, {CloudDiskDb::localStamp}}});
@@ -84,7 +86,7 @@ TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
     EXPECT_TRUE(same::isFolderKnown(*cache().at(deep->getlsid())));
 }
 
-// The machine sleeps between two tries. Whose folder has the name by then?
+// The machine sleeps between two tries. Meanwhile another device may take the name.
 TEST_F(FoldersTest, OneThatIsMadeAfterASleepIsKnown) {
     constexpr int Slept = 3 * 3600;
     for (const bool isOurs : {true, false}) {
@@ -107,14 +109,14 @@ TEST_F(FoldersTest, OneThatIsMadeAfterASleepIsKnown) {
     EXPECT_EQ(service.tree().size(), 6u);
 }
 
-// The request went out, and then the process was killed.
+// The service makes the folder, but the process is killed before it knows that.
 TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     QDir(dir.path()).mkpath("second");
     CloudFileBasePtr folder = addUpload(dir.filePath("second"));
     hearNothingOf("/file/create");
     EXPECT_NE(make(folder), 0);
     service.clearFaults();
-    service.put("second/a.txt", "text");  // by a file whose row is there, but not yet that of its folder
+    service.put("second/a.txt", "text");  // a file is in it, but the folder's row doesn't say that it is made
     cache().clearAll();
     cache().refreshAccount(User, Cloud::Account);
     folder = cache().at(folder->getlsid());
@@ -124,7 +126,7 @@ TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// The next start would know nothing of the request, and make a second one.
+// The request can't be noted, so it mustn't be sent: the next start would make a second folder.
 TEST_F(FoldersTest, NoneIsMadeWhileTheDiskIsTooFullToNoteIt) {
     QDir(dir.path()).mkpath("second");
     const CloudFileBasePtr folder = addUpload(dir.filePath("second"));
@@ -146,7 +148,7 @@ TEST_F(FoldersTest, NoneIsMadeWhileNobodyTellsWhetherItsNameIsFree) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
-// That is no answer about the name.
+// A refused login doesn't tell whether the name is taken.
 TEST_F(FoldersTest, AreMadeOnceThoughTheLoginEndsMeanwhile) {
     QDir(dir.path()).mkpath("second");
     service.endLogins();
@@ -155,10 +157,10 @@ TEST_F(FoldersTest, AreMadeOnceThoughTheLoginEndsMeanwhile) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// Only one, though answers get lost and the process ends before it has heard any.
+// Only one folder may be made, although the process ends before it knows the answer.
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     service.put("up(1)", "text");
-    service.fail(503, {"/file/checkExists", {}, 2, 3});  // the first number is asked for anew
+    service.fail(503, {"/file/checkExists", {}, 2, 3});  // the check of the first number has to be repeated
     hearNothingOf("/file/create");
     const QString lsid = addUpload(dir.filePath("up"))->getlsid();
     EXPECT_NE(make(cache().at(lsid)), 0);
@@ -171,7 +173,8 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// Too long for a number: the service finds another. When that one has vanished, the first is still somebody else's.
+// The name is too long for a number, so the service chooses another one. If this folder vanishes, the upload still
+// mustn't use the one with the original name.
 TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
     const QString name(254, 'n');
     service.drive().makeFolder(name);
@@ -185,7 +188,7 @@ TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
     EXPECT_EQ(service.read(name + "(1)/a.txt"), "text");
 }
 
-// The service made the file, the process was killed, and the file changed.
+// The service made the file, but the process was killed before it knew that. Then the local file changed.
 TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
     for (const auto& [name, above] :
          {std::pair{QString("up/in/deep/new.txt"), deep}, {"top.txt", CloudFileBasePtr()}}) {
@@ -201,7 +204,7 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
         const AnnouncedUpload newer{"its hash", fileStamp(dir.filePath(name))};
         EXPECT_EQ(disk().keepAnnounced({{lsid, newer}}), QStringList(lsid));
         CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
-        EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // nothing that it could ask for
+        EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // no file is left for this request
         EXPECT_EQ(upload(cache().at(lsid)), 0);
         EXPECT_TRUE(isFinished(cache().at(lsid)));
         EXPECT_EQ(service.read(name), changed);
@@ -209,7 +212,7 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// Another device has put it into the new folder; the local one has changed while it waited.
+// Another device has put a file of this name into the new folder. Our file has changed while it waited.
 TEST_F(FoldersTest, AFileOfSomebodyElseKeepsItsContent) {
     const auto task = addUpload(put("up/in/deep/new.txt", "ours"), deep);
     service.put("up/in/deep/new.txt", "theirs");
@@ -220,7 +223,7 @@ TEST_F(FoldersTest, AFileOfSomebodyElseKeepsItsContent) {
     EXPECT_EQ(service.read("up/in/deep/new(1).txt"), "changed");
 }
 
-// The process ended before it had asked for the folder.
+// The process ended before it requested the folder. So the folder that has the name isn't its own.
 TEST_F(FoldersTest, ATakenNameIsNobodysClaimAfterARestart) {
     const QString lsid = addUpload(dir.filePath("up"))->getlsid();
     cache().refreshAccount(User, Cloud::Account);
@@ -241,7 +244,7 @@ TEST_F(FoldersTest, AFileThatHasGotItsNameMeanwhileIsNoFolder) {
     EXPECT_EQ(folder->getsid(), service.drive().id("second(1)"));
 }
 
-// Each finds the name free before the other has got it.
+// Two uploads may both find the name free before one of them gets it.
 TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
     const struct {
         const char *name, *second;
@@ -285,7 +288,7 @@ TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {
     EXPECT_EQ(deep->getsid(), service.drive().id("up/in/deep"));
 }
 
-// A file whose folder can't be made anew at once waits for the loop for folders, which has the last word.
+// The folder can't be made again at once. So the file waits until the loop for folders has made it or given up.
 TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
     for (const bool isMadeInTheEnd : {true, false}) {
         SCOPED_TRACE(isMadeInTheEnd);
@@ -311,7 +314,7 @@ TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
     }
 }
 
-// A file was faster than the worker that had made its folder.
+// A folder vanishes before the worker that made it has ended.
 TEST_F(FoldersTest, OneThatVanishesBeforeItsWorkerIsDoneIsMadeAnew) {
     QDir(dir.path()).mkpath("up/in/new");
     const auto folder = addUpload(dir.filePath("up/in/new"), in);
@@ -339,7 +342,7 @@ TEST_F(FoldersTest, AVanishedOneIsMadeAnewThoughItsFinderIsPaused) {
     EXPECT_TRUE(service.tree().count("up/in/deep/"));
 }
 
-// A transfer may outlast the loading of the next account's tasks.
+// A task of the former account may still run when the next account's tasks are loaded.
 TEST_F(FoldersTest, NobodysFolderComesIntoTheNextOnesDrive) {
     QDir(dir.path()).mkpath("former");
     const auto folder = addUpload(dir.filePath("former"));
@@ -348,7 +351,7 @@ TEST_F(FoldersTest, NobodysFolderComesIntoTheNextOnesDrive) {
     EXPECT_FALSE(service.tree().count("former/"));
 }
 
-// And the service is asked for it only once.
+// The upload's target folder has vanished. The task remembers it, and asks the service only once.
 TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
     service.drive().makeFolder("target");
     const auto file = addUpload(put("a.txt", "text")), folder = addUpload(dir.filePath("up"));
@@ -367,7 +370,7 @@ TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
 }
 
 TEST_F(FoldersTest, OneThatIsDeletedDuringARepairEndsIt) {
-    deep->setpsid("gone");  // somebody else has made the folder above anew
+    deep->setpsid("gone");  // as if another thread had made the folder above again
     const auto folder = deep.staticCast<CloudFolder>();
     const auto deleteParent = [&] {
         cache().deleteCache(in->getlsid());
@@ -376,7 +379,7 @@ TEST_F(FoldersTest, OneThatIsDeletedDuringARepairEndsIt) {
     EXPECT_EQ(FolderRepair::makeWithParents(folder, deleteParent), task::ParentNotRepaired);
 }
 
-// And it isn't taken for one that is called nearly the same.
+// The repair must not use a folder with nearly the same name.
 TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
     const char* const folders[] = {"up/new/er", "up/new/er ", "UP/new/er", "up/new/ER"};
     QDir(dir.path()).mkpath("UP");
@@ -394,10 +397,11 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
     }
 }
 
-// An earlier upload had made it, whose tasks are done and cleared away. One that is made anew beside it gets a number.
+// An earlier upload has made this folder, and its tasks are deleted. The repair uses the folder only if the history
+// knows it in the right place.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     service.drive().makeOlder("up/in/deep", 60);
-    cache().deleteCacheByPath(in);  // which is known all the same
+    cache().deleteCacheByPath(in);  // the folder above must be found all the same
     const auto former = QSharedPointer<CloudFolder>::create();
     former->setsid(deep->getsid());
     former->setlocalPath(deep->getlocalPath());
@@ -419,7 +423,7 @@ TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     }
 }
 
-// Where a folder's id alone tells nobody where it is.
+// In a family a folder's id isn't enough to find it: requests need its path.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderOfAFamily) {
     put("home/in/a.txt", "text");
     const auto make = [&](const QString& path, const QString& sid, const QString& above) {

@@ -1,4 +1,4 @@
-// Transfers by the classic API whose process is killed: what the next start makes of what is left.
+// The process is killed during transfers by the classic API. The next start has to go on with what is left.
 #include <QDirIterator>
 
 #include "account/mailaccount.h"
@@ -23,7 +23,7 @@ protected:
     static CloudManager& manager() { return *CloudManager::instance(); }
     static CloudCache& tree() { return *CloudCache::instance(); }
 
-    // What the process does from now on never happened to its tables and partial files.
+    // Saves the databases and partial files. restart() brings them back, so that later changes are lost.
     void kill() {
         const auto step = CloudDb::instance()->hold();
         left.clear();
@@ -76,10 +76,10 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
     enum { Address = 1, Bytes = 2 };
     const struct {
         const char* name;
-        bool isKnown;  // to the service, which needs no bytes then
+        bool isKnown;  // the service has the content already
         int request;
         bool isServed;
-        const char* arrivesAs = nullptr;  // its name is taken
+        const char* arrivesAs = nullptr;  // null: its own name
     } cases[] = {{"asked.bin", false, Address, false},
                  {"told.bin", false, Address, true},
                  {"made.bin", true, Address, true},

@@ -1,4 +1,4 @@
-// What the host's pages ask for, against the service: which client asks, and what the page hears.
+// What the host's pages request from the disk: which client sends it, and what the page is told.
 #include "disktest.h"
 
 namespace {

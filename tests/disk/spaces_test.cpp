@@ -29,7 +29,7 @@ TEST_F(SpacesTest, FilesOfOneUploadShareAPostInTheGroup) {
     EXPECT_EQ(service.group("Hikers").tree().size(), 2u);
 }
 
-// An album takes the same file again under another name, unless it is told that this one may be there.
+// An album stores the same file again under another name, unless the request says that it may be there already.
 TEST_F(SpacesTest, AFileThatHasFailedMayBeInTheAlbumAlready) {
     CloudDiskPDSManager::Files files, succeeded, failed;
     for (const char* name : {"new", "failed", "not completed"}) {
@@ -45,7 +45,7 @@ TEST_F(SpacesTest, AFileThatHasFailedMayBeInTheAlbumAlready) {
     EXPECT_EQ(modes, QStringList({"force_rename", "auto_rename", "auto_rename"}));
 }
 
-// What a transfer asks for before it has a client of its own, or with one that has lost its login.
+// If the service refuses the login of these requests, they get a new one.
 TEST_F(SpacesTest, ARefusedLoginIsRenewed) {
     service.put("folder/a.txt", "text");
     const auto folder = QSharedPointer<CloudFolder>::create();

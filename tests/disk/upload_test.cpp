@@ -37,7 +37,7 @@ protected:
         return int(
             std::count_if(parts.begin(), parts.end(), [](const auto& part) { return part.state == SliceFinished; }));
     }
-    // Begins the upload and pauses it when some parts have arrived; the number of these.
+    // Begins the upload and pauses it after some parts. Returns how many parts are confirmed.
     int uploadSomeParts(const CloudFileBasePtr& task) {
         service.forgetRequests();
         service.slow(4_MiB, {{}, "PUT", 3, Requests::Always});
@@ -65,7 +65,7 @@ TEST_F(UploadTest, FilesOfAnySizeGoUpWhole) {
         EXPECT_EQ(task->getsid(), service.drive().id(name));
         EXPECT_EQ(task->currentSize, size);
         EXPECT_EQ(sentParts(), size < 2 * Part ? 1 : 3) << size;
-        EXPECT_TRUE(eventually([&] { return confirmedParts(task) == 0; })) << size;  // forgotten after the end
+        EXPECT_TRUE(eventually([&] { return confirmedParts(task) == 0; })) << size;
     }
 }
 
@@ -78,7 +78,7 @@ TEST_F(UploadTest, GoesOnWhereItStood) {
         const int confirmed = uploadSomeParts(task);
         ASSERT_GE(confirmed, 1);
         EXPECT_EQ(task->currentSize, confirmed * Part);
-        if (isRestarted) {  // as after a kill: what was to be written later is not there
+        if (isRestarted) {
             cache().clearAll();
             cache().refreshAccount(User, Cloud::Account);
             task = cache().at(task->getlsid());
@@ -132,7 +132,7 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
 TEST_F(UploadTest, AFileThatHasGrownWhileItWaitedIsAskedForLikeAnyOther) {
     const auto task = addUpload(put("a.txt", "text"));
     writeFile(task->getlocalPath(), "longer text");
-    service.refuse("1000001", {"/file/create", {}, 1, Requests::Always});  // for good
+    service.refuse("1000001", {"/file/create", {}, 1, Requests::Always});  // an error that ends all tries
     EXPECT_EQ(upload(task), 1000001);
     EXPECT_EQ(service.requests("/file/create"), 1);
     service.clearFaults();
@@ -144,7 +144,7 @@ TEST_F(UploadTest, AFileThatHasGrownWhileItWaitedIsAskedForLikeAnyOther) {
     EXPECT_EQ(service.read("a.txt"), "even longer text");
 }
 
-// The service has the content already and has made the file by the time that its answer comes.
+// The service has the content already, so it makes the file at once. The local file changes before the answer arrives.
 TEST_F(UploadTest, AChangeAfterTheServiceHasMadeTheFileMakesNoSecondOne) {
     service.put("there.txt", "known");
     service.slow(2000, {"/file/create"});
@@ -152,7 +152,8 @@ TEST_F(UploadTest, AChangeAfterTheServiceHasMadeTheFileMakesNoSecondOne) {
     const auto task = addUpload(path);
     std::thread person([&] {
         EXPECT_TRUE(eventually([&] { return service.drive().has("copy.txt"); }));
-        EXPECT_FALSE(task.staticCast<CloudFile>()->getHASH().isEmpty());  // kept already, should this process end now
+        // Stored already, in case the process ends now.
+        EXPECT_FALSE(task.staticCast<CloudFile>()->getHASH().isEmpty());
         writeFile(path, "changed");
     });
     EXPECT_EQ(upload(task), result::FileChanged);
@@ -164,7 +165,7 @@ TEST_F(UploadTest, AChangeAfterTheServiceHasMadeTheFileMakesNoSecondOne) {
     EXPECT_EQ(service.tree().size(), 2u);
 }
 
-// The same, but nobody hears of it.
+// The service makes the file, but the answer gets lost. Then the local file changes.
 TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     service.put("there.txt", "known");
     for (const bool isInBatch : {false, true}) {
@@ -189,7 +190,7 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
-// The service sees by itself that it has made the file already, but not when that has got another name.
+// If the upload asks again, the service sees that the file is there, but not if the file had to get another name.
 TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     service.put("there.txt", "known");
     enum Way { Lost, PageOfAGateway, LookedForInVain, InBatch };
@@ -218,7 +219,7 @@ TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     }
 }
 
-// Another drive has tasks of its own, into which pages may write any space; the disk knows nothing of them.
+// The disk doesn't know the tasks of other drives. Pages may write any space into such a task.
 TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
     struct Drive : FlatStore {
         int spaceOf(const CloudFileBase&) const override { return PersonalPds; }
@@ -249,7 +250,7 @@ TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
     drive.check();
 }
 
-// It would replace the other one.
+// The first upload doesn't know that it has made the file, and the second one uses it. So it must not be replaced.
 TEST_F(UploadTest, AChangedFileReplacesNoneOfAnotherUpload) {
     service.put("there.txt", "known");
     const auto one = addUpload(put("one/a.txt", "known")), two = addUpload(put("two/a.txt", "known"));
@@ -265,7 +266,7 @@ TEST_F(UploadTest, AChangedFileReplacesNoneOfAnotherUpload) {
     EXPECT_EQ(service.read("a(1).txt"), "changed");
 }
 
-// Somebody else has brought it there after ours was refused.
+// The service has refused this upload. Then another client puts the same file there, which must not be replaced.
 TEST_F(UploadTest, AChangedFileReplacesNoneThatWasNotMadeForIt) {
     const auto task = addUpload(put("a.txt", "known"));
     service.refuse("1909019999", {"/file/create", {}, 1, Requests::Always});
@@ -293,7 +294,7 @@ TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
     EXPECT_EQ(service.tree().size(), 2u);
 }
 
-// The process ended between that answer and the task's end.
+// The service had the content already, but the process ended before the task did. Then the local file changes.
 TEST_F(UploadTest, WhatWasSavedSinceTheServiceHadTheContentGoesUp) {
     service.put("there.txt", "known");
     CloudDiskPDSManager::Files files{addUpload(put("a.txt", "known"))}, succeeded, failed;
@@ -328,7 +329,7 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
     EXPECT_EQ(service.tree().size(), 1u);
 }
 
-// It has changed the file before this one asks again, and perhaps this one, too.
+// After a lost answer another device changes the file at the service, and in the last case the local file changes, too.
 TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     for (const auto& [size, isChanged] : {std::pair(qint64(100), false), {2 * Part, false}, {qint64(100), true}}) {
         SCOPED_TRACE(size);
@@ -339,7 +340,7 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
         ASSERT_TRUE(eventually([&] { return completed->status == STATUS_UP_PAUSE; }));
         service.put(name, "other device");
         if (isChanged) writeFile(completed->getlocalPath(), "changed");
-        if (size < Part)  // a large one would only be paused again
+        if (size < Part)  // a large file would only be paused again
             for (const char* path : {"/file/complete", "/file/getDownloadUrl"}) service.loseAnswer({path, {}, 1, 1});
         startAgain(completed);
         upload(completed);
@@ -350,7 +351,7 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// Found after a lost answer, but not replaced yet: by then it may be another device's.
+// After a lost answer the upload has found its file, but hasn't replaced it yet. Then another device changes it.
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));
@@ -388,7 +389,7 @@ TEST_F(UploadTest, AnEndedLoginIsRenewedOnTheWay) {
     service.slow(10_MiB, {{}, "PUT", 1, Requests::Always});
     auto code = std::async(std::launch::async, [&] { return upload(task); });
     ASSERT_TRUE(eventually([&] { return service.requests("/file/create") == 2; }));
-    service.endLogins();  // while the parts go out, so that the report meets it
+    service.endLogins();  // while the parts are sent, so that the completion needs a new login
     EXPECT_EQ(code.get(), 0);
     EXPECT_TRUE(isFinished(task));
     EXPECT_EQ(service.tree().size(), 1u);
@@ -405,7 +406,7 @@ TEST_F(UploadTest, AnUploadThatBeginsOnAFullDiskGetsItsRowLater) {
     EXPECT_EQ(cache().at(task->getlsid())->getsid(), service.drive().id("a.txt"));
 }
 
-// Its parts can't be stored, and those of the older content are still there.
+// The disk is full, so the new upload's parts can't be stored. The database still has the parts of the older content.
 TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     const auto task = addUpload(put("a.bin", bytes(6 * Part)));
     ASSERT_GE(uploadSomeParts(task), 1);
@@ -420,7 +421,7 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     };
     EXPECT_TRUE(eventually(isCreated));
     {
-        const FullDisk full;  // before the answer is here
+        const FullDisk full;  // fills the disk before the answer arrives
         EXPECT_TRUE(eventually([&] { return service.seen().last().method == "PUT"; }));
         cache().book().pause({task->getlsid()});
         EXPECT_EQ(code.get(), task::StopRequested);
@@ -432,7 +433,7 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     EXPECT_TRUE(service.read("a.bin") == changed);
 }
 
-// Its worker shows its stage until it hears of the stop, whose row may have been written by then.
+// A worker changes the stage until it notices the stop. By then the row may be written.
 TEST_F(UploadTest, AStoppedFileIsTheSameAfterARestart) {
     const auto task = addUpload(put("a.txt", "text"));
     const TaskRunPtr run = TaskRun::take(task->getlsid());
@@ -458,7 +459,7 @@ TEST_F(UploadTest, FailuresTellTheirCode) {
     EXPECT_EQ(service.requests("/file/create"), 0);
 }
 
-// Who may write in a folder from which others send files could have them send what he can't read himself.
+// Another user who may write to our folder could put a link there, and so make us upload a file that they can't read.
 TEST_F(UploadTest, NoneFollowsALinkThatSomebodyElseHasPutThere) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
     constexpr uid_t Somebody = 12345;
@@ -489,7 +490,7 @@ TEST_F(UploadTest, NoneFollowsALinkThatSomebodyElseHasPutThere) {
     }
 }
 
-// ---- several at once ----
+// ---- several files in one request ----
 
 TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
     service.put("there.txt", "known");
@@ -505,7 +506,7 @@ TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
     EXPECT_EQ(succeeded, (CloudDiskPDSManager::Files{files[0], files[2]}));
     EXPECT_EQ(failed, (CloudDiskPDSManager::Files{files[1]}));
     EXPECT_EQ(files[2]->status2, STAGE_RAPID);
-    EXPECT_EQ(files[2]->status, STATUS_UP_RUN);  // only its run's end finishes it
+    EXPECT_EQ(files[2]->status, STATUS_UP_RUN);  // finished only when its run ends
     EXPECT_EQ(runs[2]->end(0), Ending::Finished);
 
     service.forgetRequests();
@@ -514,12 +515,12 @@ TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
         EXPECT_EQ(upload(files[i]), 0);
         EXPECT_TRUE(isFinished(files[i]));
     }
-    EXPECT_EQ(service.requests("/file/create"), 1);  // the batch had opened the other's upload
+    EXPECT_EQ(service.requests("/file/create"), 1);  // the batch has begun the other upload already
     EXPECT_EQ(service.requests("/file/getUploadUrl"), 0);
     EXPECT_EQ(service.read("a.txt") + service.read("b.txt"), "aabb");
 }
 
-// With a client of its own, instead of the disk's manager.
+// A host creates the files with its own client.
 TEST_F(UploadTest, WhatAHostCreatesForTheTasksThemselvesIsStillKnownAfterARestart) {
     service.put("there.txt", "known");
     service.put("old.txt", "old");

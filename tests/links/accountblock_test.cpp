@@ -26,7 +26,7 @@ TEST_F(AccountBlock, HasTheAddressesThatEachCompanionReliesOn) {
     const struct {
         AccountKeys companion;
         QStringList routes;
-        const char *personal, *sync;  // null: not told
+        const char *personal, *sync;  // null: the companion isn't told this address
     } cases[] = {
         {AccountKeys::Backup, {}, nullptr, nullptr},
         {AccountKeys::Backup, {"album x", "PERSONAL a"}, "a", nullptr},

@@ -34,7 +34,7 @@ struct BackupDiskTest : LinkTest {
         QVector<qint64> found;
         for (const QString& id : QDir("/proc").entryList(QDir::Dirs)) {
             if (!QFile::symLinkTarget("/proc/" + id + "/exe").endsWith(Executable)) continue;
-            QFile environment("/proc/" + id + "/environ");  // others may test at the same time
+            QFile environment("/proc/" + id + "/environ");  // other tests may have started this program, too
             if (environment.open(QIODevice::ReadOnly) && environment.readAll().contains(qgetenv("XDG_CONFIG_HOME")))
                 found << id.toLongLong();
         }
@@ -53,7 +53,7 @@ struct BackupDiskTest : LinkTest {
         }
         EXPECT_TRUE(eventually([] { return zone().getHasClientConnected(); }));
     }
-    // The one that a host has started.
+    // Waits until a host has started another process than `before`.
     static Remote newProcess(qint64 before) {
         EXPECT_TRUE(eventually([&] { return findProcess(Executable).id != before && findProcess(Executable); }));
         return Remote::published(BackupDisk);
@@ -79,7 +79,7 @@ TEST_F(BackupDiskTest, IsStartedOnceAndEndsWhenAsked) {
     const ProcessEntry second = findProcess(Executable);
     EXPECT_EQ(zone().closeCloudSyncDiskExe(), 0);
     EXPECT_TRUE(awaitProcessEnd(second, 60000));
-    expectLogin(newProcess(second.id));  // a host that wants it gone has to go, too
+    expectLogin(newProcess(second.id));  // as long as this host exists, it starts the program again
     CCloudBackupZone::destroy();
     EXPECT_EQ(processes().size(), 1) << "it outlives its hosts";
 }
@@ -118,7 +118,7 @@ TEST_F(BackupDiskTest, TwoHostsReplaceADeadOneOnceAndAWellOneNever) {
     ASSERT_TRUE(endProcess(findProcess(Executable)));
     const Remote second = newProcess(first);
     second.waitFor("logonAccount");
-    second.waitFor("checkOnline", 50);  // from both
+    second.waitFor("checkOnline", 50);  // from both hosts
     EXPECT_EQ(processes(), QVector<qint64>{second.process()});
     other.closeInput();
     EXPECT_TRUE(other.succeeds());
@@ -145,7 +145,7 @@ TEST_F(BackupDiskTest, OneThatAnswersLateGetsTheLoginThen) {
     expectLogin(process);
 }
 
-// Whoever hears that it has failed kills it.
+// A host that was told of a failure would kill the program.
 TEST_F(BackupDiskTest, OneThatStillHasToFinishBeforeItClosesGetsItsTime) {
     const Program process(Executable);
     zone();
@@ -358,6 +358,6 @@ TEST_F(BackupDiskTest, TheHostThatStaysGetsThePushesAgain) {
     SharedText published(BackupDisk.hostPort);
     QString own, now;
     ASSERT_TRUE(published.read(own));
-    ASSERT_TRUE(published.write("1"));  // of a host that has ended since
+    ASSERT_TRUE(published.write("1"));  // the port of a host that has ended
     EXPECT_TRUE(eventually([&] { return published.read(now) && now == own; }));
 }

@@ -1,5 +1,5 @@
 #pragma once
-// An account that is logged in, and what the host is told, each event as a line of text.
+// Logs an account in, and collects what the host is told: a line of text for each event.
 #include <gtest/gtest.h>
 
 #include <mutex>
@@ -53,10 +53,10 @@ protected:
         AccountManager::instance()->setCurrentUserID(User);
     }
 
-    // The host takes nothing in as long as this lives.
+    // The host's hook waits as long as the result exists.
     std::unique_lock<std::mutex> holdHost() { return std::unique_lock(m_taking); }
 
-    // The next lines, when there are so many; fewer after the time limit.
+    // Waits for `count` lines. Returns and clears all lines; after the time limit there may be fewer.
     QStringList told(int count = 1) {
         m_bell.await([&] { return countTold() >= count; }, Limit);
         const std::lock_guard lock(m_mutex);
@@ -67,8 +67,8 @@ protected:
         return m_told.size();
     }
 
-    // Every command of a link succeeds, and says so when it is refused: with the process's number, with a text that is
-    // none, or in a way that nobody can read.
+    // expectOutcomes() checks each command when the companion obeys, when it refuses with a number or with another
+    // text, and when nobody can read its answer.
     struct Command {
         const char* word;
         std::function<int()> call;
@@ -140,7 +140,7 @@ private:
     }
 
     std::mutex m_taking;
-    mutable std::mutex m_mutex;  // guards what was told
+    mutable std::mutex m_mutex;  // guards m_told
     QStringList m_told;
     Bell m_bell;
 };

@@ -13,7 +13,7 @@ using companion::Remote;
 namespace {
 CServiceIpcManager& service() { return *CServiceIpcManager::instance(); }
 
-// The service itself, behind the channel library in this program's folder. A channel is started once a process.
+// Plays the system service. The library reaches it through the channel library, which a process can start only once.
 struct ServiceChannelTest : LinkTest {
     ServiceChannelTest() {
         static companion::Companion process(companion::ServiceChannel);
@@ -129,7 +129,7 @@ TEST(ServiceChannelEnds, WhatIsAskedWhileTheChannelIsBeingMadeIsAnswered) {
     EXPECT_EQ(channel.answered, "first");
 }
 
-// What it would need is about to go.
+// When the process ends, the objects that an answer needs are destroyed.
 TEST(ServiceChannelEnds, NothingIsAnsweredOnceTheProcessEnds) {
     const auto askAtTheEnd = [] {
         HostHooks hooks;
@@ -139,6 +139,7 @@ TEST(ServiceChannelEnds, NothingIsAnsweredOnceTheProcessEnds) {
         ServiceChannel::instance().OnRequest("late", L"pushStatus\r\n{}");
         _exit(0);
     };
-    testing::GTEST_FLAG(death_test_style) = "threadsafe";  // the end waits for threads that a fork hasn't
+    // Starts a new process: a fork lacks the threads for which the exit waits.
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_EXIT(askAtTheEnd(), testing::ExitedWithCode(0), "");
 }

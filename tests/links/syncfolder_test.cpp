@@ -40,7 +40,7 @@ TEST_F(SyncFolder, IsLinkedWhoeverComesFirstOrAgain) {
         expectLink(late);
         CCloudSyncZone::destroy();
         late.forget();
-        zone();  // its signal was for the host before
+        zone();  // the program has sent its signal to the host before this one
         EXPECT_TRUE(eventually([] { return zone().hasLooked(); }));
         EXPECT_TRUE(zone().isConnectToSync()) << "a host needn't look twice";
         expectLink(late);
@@ -56,7 +56,7 @@ TEST_F(SyncFolder, OneThatMissesTheLoginGetsItAgain) {
     EXPECT_EQ(process.waitFor("updateAccount", 2).value(1)["Token"].toString(), Token);
 }
 
-// Else it would go on with the files of somebody who has left.
+// Otherwise the program would go on with the files of an account that has logged out.
 TEST_F(SyncFolder, OneThatMissesTheLogoutGetsItAgain) {
     const Program process("syncDisk.exe", {{"logoutAccount", Manner::Says, "cut off", 1000, 0, 1}});
     zone();
@@ -79,7 +79,7 @@ TEST_F(SyncFolder, NobodyWaitsLongForOneThatIsKnownToHang) {
     EXPECT_EQ(process.timesTold("immediatelySync"), 0) << "it would do later what has failed here";
 }
 
-// The first one who asks, when nobody knows it yet.
+// Nobody knows yet that the program hangs. A check that fails must end the wait for an answer.
 TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     const Program process("syncDisk.exe");
     zone();
@@ -91,7 +91,7 @@ TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     EXPECT_LT(clock.elapsed(), 20000);
 }
 
-// Whoever hears that it has failed asks for it twice.
+// A host that was told of a failure would send the command again, and it would be carried out twice.
 TEST_F(SyncFolder, WhatALateOneDoesAllTheSameHasNotFailed) {
     const Program process("syncDisk.exe");
     zone();
@@ -109,14 +109,14 @@ TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
     port.write("1");
     NamedEvent ready("Global\\__SYNC_SERVER_READY_EVENT__");
     zone();
-    for (const int times : {1, 2}) {  // the first step has ended when the second one begins
+    for (const int times : {1, 2}) {  // when the second signal is logged, the first one has been dealt with
         ready.set();
         EXPECT_TRUE(eventually([&] { return log.with("a companion has started").size() >= times; }));
     }
     EXPECT_FALSE(zone().isConnectToSync());
 }
 
-// A port that a process has left may be anybody's next.
+// When a program has ended, a process of another user may get its port.
 TEST_F(SyncFolder, AProcessOfAnotherUserGetsNoWordAndHasNone) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can play another user";
     QProcess program;
@@ -196,7 +196,7 @@ TEST_F(SyncFolder, TellsHowFarItIs) {
     Program process("syncDisk.exe");
     expectLink(process);
     EXPECT_EQ(zone().getMacroStatus(request, status), 0);
-    EXPECT_EQ(status.account, Account);  // the one that it was handed
+    EXPECT_EQ(status.account, Account);  // the account that the program got with the login
     EXPECT_EQ(status.enable, 1);
     EXPECT_TRUE(status.isSyncDirExsit);
 

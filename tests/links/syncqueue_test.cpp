@@ -9,7 +9,7 @@ namespace {
 
 CCloudSyncDisk& link() { return *CCloudSyncDisk::instance(); }
 
-// The sync folder's process, as far as its queues go.
+// Plays the message queues of the sync folder's process.
 class Peer : IMQMessageNotify {
 public:
     Peer() : thread([this] { receive(); }) {
@@ -61,7 +61,7 @@ private:
         while (!isOver) server.recvServerMessage();
     }
 
-    std::mutex mutex;  // guards what it got
+    std::mutex mutex;  // guards `got`
     QVector<QJsonObject> got;
     Bell bell;
     std::atomic<bool> isOver{false};
@@ -102,7 +102,7 @@ TEST_F(SyncQueue, BothEndsFindEachOtherWhoeverBeginsAndTheAccountGoesAlong) {
     EXPECT_FALSE(link().immediatelySync());
     Peer late;
     late.connect();
-    late.say({{"Function", "sendServerPort"}, {"ServerPort", 5123}});  // no text: no port
+    late.say({{"Function", "sendServerPort"}, {"ServerPort", 5123}});  // ignored, because the port isn't a text
     late.say({{"Function", "sendServerPort"}, {"ServerPort", late.port}});
     expectLogin(late, "newer");
     EXPECT_TRUE(link().checkKeepAlive());
@@ -136,7 +136,7 @@ TEST_F(SyncQueue, RequestsBecomeMessages) {
     config.reason = 2;
     config.SyncDiskPath = "/sync";
 
-    EXPECT_EQ(link().getMacroStatus(page), 0);  // while nobody is there
+    EXPECT_EQ(link().getMacroStatus(page), 0);  // no sync folder is connected yet
     EXPECT_EQ(told(), QStringList("179 13900000000|page|4|0|-1|0||0||0|0|false"));
     EXPECT_EQ(link().setSyncConfig(config), 1);
 

@@ -1,6 +1,6 @@
 #pragma once
-// The mounted drive's manager against a service, with an account that has logged in, has the drive, and has no tasks. No
-// loop runs: a test calls the manager as a host would.
+// The mounted drive's manager with a service, an account that is logged in and has the drive, and no tasks. No loop
+// runs: a test calls the manager as a host would.
 #include "cache/taskcodes.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
@@ -18,7 +18,7 @@ protected:
         service.mounted();
         MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
         queues.clearUploadQueue();
-        while (queues.takeFolderNow()) continue;  // of earlier tests, whose ids come again
+        while (queues.takeFolderNow()) continue;  // folders of earlier tests, whose ids are used again
         cache().refreshAccount(User, Cloud::Account);
     }
     ~MountTest() override {
@@ -29,7 +29,7 @@ protected:
     static CloudMountPDSManager& disk() { return *CloudMountPDSManager::instance(); }
     static CloudMountCache& cache() { return *CloudMountCache::instance(); }
 
-    // For a local file or folder; without a folder task above it, it goes to the drive's root.
+    // Adds an upload of a local file or folder. Without `above` it goes to the top of the drive.
     static CloudFileBasePtr addUpload(const QString& path, const CloudFileBasePtr& above = {}) {
         const auto task = cache().makeUploadNode(above ? int(above->id) : 0, above ? above->getlsid() : QString(), path,
                                                  above ? above->getsid() : Root, MountedPds, "batch", {}, {}, {}, true);

@@ -1,4 +1,3 @@
-// What pages ask of the mounted drive.
 #include "mounttest.h"
 
 namespace {
@@ -8,7 +7,7 @@ protected:
     batchTrashData about(const QString& path, const QString& account = Cloud::Account) {
         return {account, QString(R"({"fileIds":["%1"]})").arg(service.mounted().id(path)), {}, {}, 0};
     }
-    // The state of a task at the service that has ended.
+    // Checks that this task of the service has ended, and returns its result.
     int resultOf(const QString& taskId) {
         InAsyncTaskPDSParam request;
         OutAsyncTaskPDSParam answer;
@@ -30,14 +29,14 @@ TEST_F(MountPages, FilesGoToTheBinAndComeBack) {
     ASSERT_EQ(disk().h5MountBatchRestore(file, task), 0);
     EXPECT_EQ(resultOf(task), Succeeded);
     EXPECT_TRUE(service.mounted().has("a"));
-    // The personal disk's forms would delete there, or for good.
+    // These functions of the personal disk must refuse: they would change that disk, or delete for good.
     for (const auto form : {&CloudMountPDSManager::h5DeleteContentsAsync, &CloudMountPDSManager::h5BatchDelete,
                             &CloudMountPDSManager::h5RecyclebinClear, &CloudMountPDSManager::h5RestoreContentsAsync})
         EXPECT_EQ((disk().*form)(file, task), 1);
     EXPECT_TRUE(service.mounted().has("a"));
 }
 
-// Somebody else has logged in since the page was opened.
+// Another account has logged in since the page was opened.
 TEST_F(MountPages, ALatePageMeansItsOwnAccount) {
     const QString other = "13900005678";
     service.addAccount(other, Cloud::Password);
@@ -70,7 +69,7 @@ TEST_F(MountPages, AFilesAddressLeadsToIt) {
     EXPECT_TRUE(url.isEmpty());
 }
 
-// Its session comes along when the page has just been there.
+// A page that has just shown the safe box still sends the session of the box.
 TEST_F(MountPages, AFilesVersionsAndPreviewsArentLookedForInTheSafeBox) {
     service.mounted().put("a", "text");
     CloudContentReqBase file;

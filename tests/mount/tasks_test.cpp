@@ -1,4 +1,4 @@
-// What remains of tasks when something comes between.
+// Tasks of the mounted drive after logins, full disks and kills.
 #include <thread>
 
 #include "mounttest.h"
@@ -14,7 +14,8 @@ protected:
     static int rows() { return CloudDiskDb::instance()->getMountDownUpTaskList(User).size(); }
 };
 
-// What the login had loaded of it would be without its row, and what is found below it without its folder.
+// An ended request may still try to add tasks. If a login loaded one of them, it would soon lack its row, and files
+// below it their folder.
 TEST_F(MountTasks, ALoginLoadsNothingOfARequestThatItHasEnded) {
     const QString path = put("a", "text");
     const Era over = cache().book().era(Direction::Up);
@@ -60,7 +61,7 @@ TEST_F(MountTasks, AFileWithoutADirectionIsClearedAsAnUpload) {
     EXPECT_EQ(file->status, STATUS_UP_STOP);
 }
 
-// Which the folder above it shows as its own state.
+// A folder shows the state of its paused file. After a login this must not pause new files in it.
 TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
     const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);
     cache().book().folderExists(folder->getlsid(), "folder");
@@ -73,7 +74,7 @@ TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
     EXPECT_EQ(addUpload(put("b", "text"), folder)->status, STATUS_UP_WAIT);
 }
 
-// The process ended before its worker had heard of the stop.
+// The process ended before the worker noticed the stop.
 TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
     const auto add = [this](const QString& sid, int status) {
         const auto task = QSharedPointer<CloudFile>::create();
@@ -87,14 +88,14 @@ TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
         return task->getlocalPath();
     };
     const QString stopped = add("1", STATUS_DOWN_STOP), taken = add("2", STATUS_DOWN_STOP);
-    add("2", STATUS_DOWN_PAUSE);  // asked for again
+    add("2", STATUS_DOWN_PAUSE);  // the file was requested again
     cache().refreshAccount(User, Cloud::Account);
     EXPECT_FALSE(QFile::exists(stopped));
     EXPECT_TRUE(QFile::exists(taken));
     EXPECT_EQ(rows(), 1);
 }
 
-// So a person who clears the list in a new process clears what he has seen there.
+// After a restart the list must look as before. So users who clear it clear what they have seen.
 TEST_F(MountTasks, WhatHasFailedStaysSoUntilSomebodyGoesOn) {
     const int id = addUpload(put("a", "text"))->id;
     cache().modify(id, CloudDiskDb::error, 9, true, true);
@@ -140,7 +141,7 @@ TEST_F(MountTasks, WhatFailsJustAsItsAccountLogsInGoesOn) {
     EXPECT_EQ(task->status, STATUS_UP_WAIT);
 }
 
-// Whoever asks for the folder again finds it by its task at the top.
+// If the folder is requested again, it is found by its task at the top.
 TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     put("up/in/deep/file", "text");
     QVector<CloudFileBasePtr> folders;
@@ -157,7 +158,7 @@ TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     }
 }
 
-// Its folders were over as soon as they were there, and each was looked into by itself.
+// In the former version a folder was finished as soon as it existed, and each folder was scanned by itself.
 TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
     struct Row {
         State state;
@@ -199,7 +200,7 @@ TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
                 task->status2 = row.stage;
                 task->scanFinished = row.scanFinished;
                 task->error = row.error;
-                // What has come last is read first.
+                // Rows with later times are read first.
                 task->settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000 + name.size(), Qt::UTC));
                 EXPECT_NE(CloudDiskDb::instance()->addMount(task, false), -1);
             };

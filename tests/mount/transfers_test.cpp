@@ -1,4 +1,3 @@
-// Files and folders on their way, by the manager's calls alone.
 #include <QJsonDocument>
 #include <thread>
 
@@ -18,7 +17,7 @@ constexpr qint64 Part = 5_MiB;
 
 class MountTransfers : public MountTest {
 protected:
-    // Of a file or folder of the drive, to the same name below the folder.
+    // Adds a download of a file or folder of the drive into a local folder.
     template <class Node>
     QSharedPointer<Node> want(const QString& sid, const QString& name, const QString& folder) {
         const auto task = QSharedPointer<Node>::create();
@@ -58,7 +57,7 @@ protected:
         }
     }
 
-    // Calls the manager, which is paused as soon as so many bytes have arrived.
+    // Calls `transfer`, and pauses the task as soon as `bytes` have arrived. Returns the transfer's code.
     qint64 pauseAt(qint64 bytes, const CloudFileBasePtr& task, const std::function<qint64()>& transfer) {
         std::thread person([&] {
             EXPECT_TRUE(eventually([&] { return task->currentSize >= bytes; }));
@@ -86,7 +85,7 @@ TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
     put("up/empty", {});
     put("up/in/one.bin", noise(Part - 1));
     put("up/in/parts.bin", noise(4 * Part + 7, 2));
-    put("up/in/deep/copy.txt", "text");  // whose content the service has by then
+    put("up/in/deep/copy.txt", "text");  // by then the service has this content
     service.cutAfter(3_MiB, {{}, {}, 1, 2});
     sendAll(dir.filePath("up"));
     EXPECT_EQ(localTree(dir.filePath("up")).size(), service.mounted().tree().size() - 1);
@@ -96,9 +95,8 @@ TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
     EXPECT_EQ(localTree(dir.filePath("down/up")), localTree(dir.filePath("up")));
 }
 
-// Also one that was begun together with another.
 TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
-    const int requestsOfEach = 3;  // from its creation to its completion
+    const int requestsOfEach = 3;  // from the file's creation to its completion
     const auto files = [this] {
         const QDir data(dir.filePath("data"));
         return mapped<QStringList>(data.entryList({"*.db", "*-wal"}, QDir::Files),
@@ -115,7 +113,7 @@ TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
                 tasks << addUpload(path);
                 expected[QFileInfo(path).fileName().toStdString()] = localContent(path);
             }
-            QMap<QString, QByteArray> left;  // what the process does from now on never happened to its tables
+            QMap<QString, QByteArray> left;  // the database at the moment of the kill
             service.before({"/", {}, request}, [&] {
                 const auto step = CloudDiskDb::instance()->hold();
                 for (const QString& file : files()) left[file] = readFile(file);
@@ -169,7 +167,7 @@ TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
         EXPECT_EQ(pauseAt(2 * Part, down, [&] { return disk().download(down->id, {}); }), 0);
         EXPECT_EQ(down->status, STATUS_DOWN_PAUSE);
         service.clearFaults();
-        if (isRestarted) {  // its row hasn't heard of it
+        if (isRestarted) {  // as if the row hadn't got the progress yet
             cache().modify(down->getlsid(), CloudDiskDb::currentSize, 0, true, true);
             down = restart(down);
         }
@@ -180,7 +178,7 @@ TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
     }
 }
 
-// This service would make a second one of any that is asked for again.
+// If a request is repeated, the mounted drive's service makes a second file.
 TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     service.mounted().put("there.txt", "known");
     struct Case {
@@ -215,7 +213,7 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     EXPECT_EQ(service.mounted().tree().size(), 9u);
 }
 
-// As one that was copied or unpacked with its date.
+// A copied or unpacked file may have a change time before its creation.
 TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
     const auto task = addUpload(put("old", "text"));
     QFile file(task->getlocalPath());
@@ -247,7 +245,7 @@ TEST_F(MountTransfers, AFileThatIsSaidToExistIsSentAllTheSame) {
     EXPECT_EQ(service.mounted().read("a.txt"), "text");
 }
 
-// What the service has under that name may be of another task, or of another time.
+// A file of this name at the service may belong to another task, or may have an older content.
 TEST_F(MountTransfers, AnUploadTakesNoOtherFileOfItsNameForItsOwn) {
     service.mounted().put("there.txt", "known");
     const auto one = addUpload(put("a.txt", "known")), two = addUpload(dir.filePath("a.txt"));
@@ -295,7 +293,7 @@ TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     EXPECT_EQ(service.mounted().tree().size(), 1u);
 }
 
-// This service can't put a new version in the place of a file, so the person has to know.
+// On this drive a new version can't replace a file, so the user has to know that the file has changed.
 TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     service.mounted().put("known", "known");
     for (const char* content : {"new", "known"}) {
@@ -307,11 +305,11 @@ TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     }
 }
 
-// Lists begin with the latest change, so that it jumps over the page that has been reached.
+// Lists begin with the latest change. So the changed file moves to the first page, and others to later ones.
 TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     constexpr int All = 250;
     for (int i = 0; i < All; i++) service.mounted().put(QString("a/%1").arg(i), "x");
-    const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists tell no less
+    const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists give times in whole seconds
     ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
     const auto folder = want<CloudFolder>(service.mounted().id("a"), "a", dir.filePath("down"));
     service.before({"/file/list", {}, 2}, [&] { service.mounted().put("a/0", "changed"); });
@@ -323,7 +321,7 @@ TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     EXPECT_EQ(names.size(), All);
 }
 
-// At the top somebody else may have the name, also on a later page of the list; below, only the same upload.
+// At the top another folder may have the name, perhaps on a later page. Below it, only this upload can have made it.
 TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     const auto make = [](const auto& task) { return disk().UploadcreateDir(task.template dynamicCast<CloudFolder>()); };
     service.mounted().put("up/theirs", "text");
@@ -352,7 +350,6 @@ TEST_F(MountTransfers, NobodysFolderComesIntoTheNextOnesDrive) {
     EXPECT_TRUE(service.mounted().tree().empty());
 }
 
-// By somebody else, before its files were there.
 TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     put("up/a.txt", "text");
@@ -434,7 +431,6 @@ TEST_F(MountTransfers, AFileFindsItsFolderByItsRowAlone) {
     for (const int other : {-1, 0, int(file->id)}) EXPECT_EQ(makeBelow(other)->getplsid(), "");
 }
 
-// Nobody has started it before.
 TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);
     const auto queue = [&](const CloudFileBasePtr& folder) {
@@ -468,7 +464,7 @@ TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     }
 }
 
-// Else those of a host that logs in again and again come faster than folders are made.
+// Otherwise a host that logs in again and again would queue folders faster than they are made.
 TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");
@@ -478,19 +474,19 @@ TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
     EXPECT_TRUE(queues.isNonUpDownQueueEmpty());
 }
 
-// No list shows the folder, so nobody could start it.
+// No list shows the folder, so the user couldn't start it.
 TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");
     const int folder = addUpload(dir.filePath("up"))->id, file = addUpload(put("a", "text"))->id,
               running = addUpload(put("b", "text"))->id;
-    for (const bool isOfLogin : {false, true}) {  // which has started nothing
+    for (const bool isOfLogin : {false, true}) {  // true: after a login that has started nothing
         SCOPED_TRACE(isOfLogin);
         if (isOfLogin) cache().refreshAccount(User, Cloud::Account);
         queues.setUploadStopped(true);
         queues.pushNonUpDownTask(folder);
         TaskMountProcessThread(TaskMountProcessThread::Folders).nonUpDownHandle();
-        cache().modify(running, CloudDiskDb::status, STATUS_UP_RUN, true, true);  // by the host
+        cache().modify(running, CloudDiskDb::status, STATUS_UP_RUN, true, true);  // a host may write this state
         for (const int id : {file, running}) {
             EXPECT_EQ(disk().uploadEx(id), 0);
             EXPECT_EQ(cache().at(id)->status, STATUS_UP_WAIT);
@@ -502,7 +498,7 @@ TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     }
 }
 
-// Also one that is found later.
+// Files that are added later get the same error.
 TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);
     put("up/in/a", "text");
@@ -524,9 +520,9 @@ TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     }
 }
 
-// A host may make the folder's task last. After two minutes nobody expects it any more.
+// A host may add the folder's task after the file's. After two minutes the file no longer waits for it.
 TEST_F(MountTransfers, AFileWaitsForTheTaskOfItsFolder) {
-    constexpr int Looks = 121;  // one a second
+    constexpr int Looks = 121;  // one look a second
     TaskMountProcessThread uploads(TaskMountProcessThread::Uploads), repairs(TaskMountProcessThread::FolderRepairs);
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->setlsid("folder");
@@ -560,7 +556,7 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
 }
 
-// To a host that is no failure. But a run that its loop ends with 0 counts as finished.
+// A host gets 0, because a pause is no failure. But a loop that ended the run with 0 would finish the task.
 TEST_F(MountTransfers, ALoopHearsThatItsTaskIsPaused) {
     service.mounted().put("there", "text");
     for (const CloudFileBasePtr& task : {addUpload(put("new", "text")), CloudFileBasePtr(want("there"))}) {
@@ -621,7 +617,7 @@ TEST_F(MountTransfers, ALongPathIsNoTrouble) {
     EXPECT_EQ(readFile(folder + '/' + name), "text");
 }
 
-// Also when it is so large that nobody would like to read it twice.
+// A large file is checked for damage, too, although reading it again takes long.
 TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
     const QByteArray content = noise(101_MiB), own = "the person's own";
     service.mounted().put("big", content);
@@ -631,7 +627,7 @@ TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
         const auto task = want("big");
         same::noteTarget(*task, fileStamp(dir.filePath("down/big")));
         service.damage({{}, {}, 1, isPaused ? 1 : Requests::Always});
-        if (isPaused) {  // behind the wrong byte
+        if (isPaused) {  // pauses after the damaged byte
             service.slow(200_MiB);
             EXPECT_EQ(pauseAt(60_MiB, task, [&] { return disk().download(task->id, {}); }), 0);
         } else {

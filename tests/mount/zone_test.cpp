@@ -72,14 +72,14 @@ TEST_F(MountZone, TheFolderIsTheAccountsOwn) {
     EXPECT_TRUE(QDir(path).exists());
     zone().generateMountPath(Cloud::Account, again);
     EXPECT_EQ(again, path);
-    if (geteuid() == 0) {  // who else has made it would get all that comes to it
+    if (geteuid() == 0) {  // another owner could read everything in the folder
         again.clear();
         ASSERT_EQ(chown(QFile::encodeName(path).constData(), 12345, gid_t(-1)), 0);
         zone().generateMountPath(Cloud::Account, again);
         EXPECT_NE(again, path);
         if (!again.isEmpty()) QDir().rmpath(again);
     }
-    QDir().rmpath(path);  // it may be on a real volume
+    QDir().rmpath(path);  // the folder may lie outside the test's own one
 }
 
 TEST_F(MountZone, OnlyAnAnswerThatRepeatsTheRequestIsASuccess) {

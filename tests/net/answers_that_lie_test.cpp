@@ -1,5 +1,4 @@
-// Every request against answers that can't be trusted: each must end as a failure, with the code that callers
-// know.
+// Sends each request to a server with wrong answers. It must fail each time, with the code that callers know.
 #include "liecases.h"
 
 using namespace lies;
@@ -22,7 +21,7 @@ qint64 askForUpload(C c, F f) {
     return c.getUploadFileUrl(param, response, {}, {});
 }
 
-// The result only says that an answer came; the caller reads the state.
+// The result only says that an answer has come. So callers read the state.
 qint64 askForTask(P p) {
     OutAsyncTaskPDSParam out;
     p.queryAsyncTask({}, out);
@@ -50,7 +49,7 @@ const QVector<Incomplete> NoPartUrls{{good(R"({"partInfos":[]})"), 1},
 const QVector<Incomplete> NoFolderId{{good(R"({"type":"folder"})"), 1}, {good("[]"), 1}};
 const QVector<Incomplete> NoWord{{good("null"), 1},
                                  {good(R"({"exist":"yes"})"), 1},
-                                 {good("{}"), 0},  // nothing has the name
+                                 {good("{}"), 0},  // no file has the name
                                  {good(R"({"fileId":"f"})"), 0}};
 const QVector<Incomplete> NoAddress{
     {good(R"({"fileId":"f","size":1})"), -1},
@@ -103,7 +102,7 @@ const LieCases classic(
           },
           {{goodXml(""), 1},
            {goodXml("<getDiskResult><isCompleted>yes</isCompleted></getDiskResult>"), 1},
-           {R"(<result resultCode="2"/>)", 1}}}},  // not "more pages"
+           {R"(<result resultCode="2"/>)", 1}}}},  // must not be read as "more pages"
         {"CloudNet::createCatalog",
          {Usual,
           [](C c, P, F) {
@@ -179,7 +178,7 @@ const LieCases pds(
               int status = 0;
               return qint64(p.getGetAImouseStatus(Account, "domain", status));
           },
-          {{R"({"resultCode":"4294967296"})", 1}}}},  // 0 in 32 bits
+          {{R"({"resultCode":"4294967296"})", 1}}}},  // would be 0 in 32 bits
         {"syncCheckExits", {Usual, [](C, P p, F) { return askForName(p); }, NoWord}},
         {"CloudPDSNet::getBatchDownloadFileUrls",
          {Minus,
@@ -217,9 +216,9 @@ const LieCases pds(
            {good(R"({"items":"none"})"), 1},
            {good(R"({"items":null})"), 0},
            {good(R"({"items":[],"nextPageCursor":"here"})"), 0},
-           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // the same page for ever
+           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // this would be the same page for ever
            {good(R"({"items":[{"type":"link"}],"nextPageCursor":"here"})"), 1},
-           {R"({"code":"2"})", 1}}}},  // not "more pages"
+           {R"({"code":"2"})", 1}}}},  // must not be read as "more pages"
         {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},
         {"CloudPDSNet::batchRestore", {Usual, [](C, P p, F f) { return p.batchRestore({}, f.text); }}},
         {"CloudPDSNet::batchDelete", {Usual, [](C, P p, F f) { return p.batchDelete({}, f.text); }}},
@@ -324,7 +323,7 @@ qint64 expected(const Codes& codes, Means meaning) {
 
 class AnswersThatLie : public LyingTest {
 protected:
-    // Sends one request with clients of its own.
+    // Sends the request with new clients.
     qint64 send(const Case& request) {
         logIn();
         CloudNet classic(Account);

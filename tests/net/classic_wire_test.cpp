@@ -1,4 +1,4 @@
-// The classic API's requests as they cross the wire: peers read them by the letter.
+// The exact text of the classic API's requests, because some services read it letter by letter.
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
 #include "net/patience.h"
@@ -70,7 +70,7 @@ protected:
                 {"x-yun-uni", "a domain"},
                 {"x-zuzedi-channelsrc", "the channel"}};
     }
-    // Of the latest request, without what the transport adds.
+    // Returns the latest request's headers, without those that the HTTP client adds.
     Headers headers() const {
         Headers sent = server.last().headers;
         for (const char* own : {"host", "content-length"}) sent.remove(own);
@@ -274,7 +274,7 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              QVector<CloudFile2> files;
              qint64 end = 0;
              bool finish = false;
-             client.getIndividualContent(documents(), files, end, finish, true);  // only the first try forces
+             client.getIndividualContent(documents(), files, end, finish, true);  // only the first try forces a refresh
          }},
         {"IIngested",
          Declaration + "<getTimeLineContent><getTimeLineContentReq><MSISDN>13812345678</MSISDN><contentType>4"
@@ -429,7 +429,7 @@ TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
     }
 }
 
-// Its first answer says that the list ends, but not in how many entries.
+// The first answer says that the list is complete, but its number of entries can't be read.
 TEST_F(ClassicWire, AListDoesntEndByAnAnswerThatCouldntBeRead) {
     CloudNet client = loggedIn<CloudNet>();
     server.sayBy([this](const LyingServer::Request&) -> QByteArray {

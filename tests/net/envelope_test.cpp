@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-// The text of the first <n>; none when the answer is refused.
+// Returns the text of the first <n>, or "refused" if the answer can't be read.
 QString nameIn(const QString& inner) {
     QDomDocument document;
     if (!net::readXml("<r> <a/>\n" + inner + "</r>", document)) return "refused";

@@ -1,4 +1,4 @@
-// The family's requests against answers that can't be trusted.
+// Requests to families, sent to a server with wrong answers.
 #include "liecases.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudfamilypdsnet.h"
@@ -143,7 +143,7 @@ const LieCases family(
            AsyncTaskInfo info;
            return f.client<CloudFamilyNet>()->queryAsyncTask("task", info, {});
        },
-       // The task's code defers to its entries; one that gives no reason leaves it standing.
+       // If an entry gives a reason, this counts instead of the task's code.
        {{goodJson(R"("batchOprTask":{"resultCode":5,"contentList":[{"reason":"1000012"}]})"), 200000412},
         {goodJson(R"("batchOprTask":{"resultCode":5},"catalogList":[{"reason":0},{"reason":1809}])"), 1809},
         {goodJson(R"("batchOprTask":{"resultCode":5,"catalogList":[{"reason":"0"},{"reason":"no"}]})"), 1809011905},
@@ -188,7 +188,7 @@ const LieCases family(
      {"CloudFamilyNet::queryPhotoContentList",
       {Usual,
        listing(112),
-       // The parent has another name here.
+       // For photos the parent's id has another name.
        {{goodJson(R"("getDiskResult":{"contentList":[{"contentID":"a","parentCatalogID":"b"}]})"), 1}}}},
      {"CloudFamilyNet::quertFamilyPhotoList", {Usual, listing(111)}},
      {"CloudFamilyNet::getCatalogInfo",

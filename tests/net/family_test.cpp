@@ -1,5 +1,4 @@
-// Families: their requests as they cross the wire, what becomes of the answers, and two members who share
-// one.
+// Families: the exact text of requests, how answers are read, and two members who share a family.
 #include "liecases.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudfamilypdsnet.h"
@@ -84,7 +83,7 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
     };
     const struct {
         const char* path;
-        const char* body;  // beside the account's block
+        const char* body;  // without the account's block
         std::function<void(Net&)> send;
     } cases[] = {
         {"getFileUploadURLV3",
@@ -126,7 +125,8 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
         {"modifyCloudPhoto", "{'cloudID':'f','photoName':'n','photoID':'c'}", renaming(112, true)},
         {"deleteCloudPhoto", "{'cloudID':'f','photoID':'a/c'}",
          [&](Net& client) { client.deleteContent(entries(112), result); }},
-        {"deleteCloudDocV2", "{'cloudID':'f','catalogType':3,'catalogIDs':['a/c']}",  // after the files
+        // Comes after the request for the files.
+        {"deleteCloudDocV2", "{'cloudID':'f','catalogType':3,'catalogIDs':['a/c']}",
          [&](Net& client) { client.deleteContent(entries(), result); }},
         {"deleteContents", "{'cloudID':'f','path':'p','cloudType':1,'catalogType':3,'contentIDList':['1','2']}",
          [&](Net& client) {
@@ -392,7 +392,7 @@ TEST_F(FamilyRoad, AMemberLosesHisRightInTheMiddle) {
     EXPECT_EQ(send(put("1.txt", "first"), trip), 0);
     EXPECT_EQ(home.read("trip/1.txt"), "first");
 
-    // While his second file is on its way he may only look.
+    // While the second file is being sent, this member loses the right to write.
     Members fewer = both;
     fewer[0].role = Member::Reader;
     EXPECT_NE(send(put("2.txt", "second"), trip, [&] { service.family("Miller", fewer); }), 0);
@@ -433,7 +433,7 @@ TEST_F(FamilyRoad, FilesMoveBetweenTheDriveAndTheFamily) {
     EXPECT_EQ(service.read("b.txt"), "from the family") << "the first was copied before the second failed";
     EXPECT_EQ(result.failedContentList, QStringList{"gone"});
 
-    // The same as tasks, which take a while.
+    // Now tasks of the service copy the files, which takes a while.
     service.keepTasksRunning(2);
     request.taskType = 1;
     request.sourceType = FamilySpace;

@@ -1,4 +1,3 @@
-// File bytes over one exchange: what callers hear, and what reaches them.
 #include "net/filetransfer.h"
 
 #include <QBuffer>

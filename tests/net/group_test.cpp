@@ -1,4 +1,4 @@
-// Groups: their requests as they cross the wire, and what becomes of the answers.
+// Groups: the exact text of requests, and how answers are read.
 #include <QDir>
 #include <QJsonDocument>
 
@@ -167,7 +167,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
     CloudNetBase::FileList nodes;
     const struct {
         const char* path;  // below /kuvo/openApi/, unless it begins with a slash
-        const char* body;  // without the account's block, which all have that name the group like this
+        const char* body;  // without the account's block, which older requests have
         std::function<void(CloudGroupNet&)> send;
     } cases[] = {
         {"getGroupFileUploadURLV3",
@@ -399,7 +399,7 @@ TEST_F(GroupWire, AnAnswerTellsWhatIsDoneAndWhatIsNot) {
     EXPECT_EQ(result.failedCatalogList + result.failedContentList, QStringList({"c", "f1"}));
     EXPECT_EQ(result.doneContentList, QStringList{"f2"});
 
-    // What names nothing is no success, and neither is what was named twice and refused.
+    // A request that names nothing is no success. Neither is an item that was named twice and refused.
     opCloudContentReq refused = entries();
     refused.contentList = QStringList{"f1", "f1"};
     server.say(goodJson(R"("failedCatalogIDList":["c"],"failedContentIDList":["f1"])"));
@@ -442,7 +442,7 @@ TEST_F(GroupWire, AnUploadIsAnnounced) {
     EXPECT_EQ(server.last().body, R"({"assetsNum":3,"content":")" + QByteArray(1000, 'x') +
                                       R"(","deviceId":"","dynamicType":1,"groupId":"g"})");
 
-    const QString face = QString::fromUtf8("\xF0\x9F\x98\x80");  // two units
+    const QString face = QString::fromUtf8("\xF0\x9F\x98\x80");  // one character, but two units of UTF-16
     server.say(R"({"success":true,"data":{"dynamicId":12}})");
     EXPECT_EQ(client.publishLocalDynamic("g", 3, 1, QString(999, 'x') + face, {}, id), 0);
     EXPECT_TRUE(server.last().body.contains(QByteArray(999, 'x') + "\"")) << "half a character";
@@ -455,7 +455,7 @@ TEST_F(GroupWire, AnUploadIsAnnounced) {
     }
     const QString pictures = dir.filePath("pictures"), film = dir.filePath("film.tar.mp4"),
                   text = dir.filePath("text.txt");
-    QFile::link(text, dir.filePath("pictures/link"));  // doesn't go
+    QFile::link(text, dir.filePath("pictures/link"));  // links aren't uploaded
     EXPECT_EQ(GroupDynamicPublish::countBatchFiles({pictures, film, dir.filePath("missing")}), 4);
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({}), 0);
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({pictures}), 1);
@@ -533,7 +533,7 @@ TEST_F(Group, FilesGoInAndOutAndAbout) {
     back.seek(0);
     EXPECT_EQ(back.readAll(), bytes);
 
-    // Renamed, copied home, moved up, deleted by a task that takes a while.
+    // Rename, copy, move, and delete by a task that takes a while.
     opCloudContentReq change;
     opCloudContentRes result;
     change.cloudID = id;
@@ -588,7 +588,7 @@ TEST_F(Group, AMemberWithoutTheRightOnlyLooks) {
     CloudNetUploadResponse upload;
     ASSERT_EQ(client->getUploadFileUrl(param, upload, {}, id), 0);
 
-    become(Member::Reader);  // between the address and the bytes
+    become(Member::Reader);  // after the address was given, and before the bytes are sent
     CloudNetUploadFileRequest transfer;
     transfer.url = upload.redirectionUrl;
     transfer.taskID = upload.uploadTaskID;
@@ -616,7 +616,7 @@ TEST_F(Group, AMemberWithoutTheRightOnlyLooks) {
     EXPECT_EQ(classic()->getDisk(listing, nodes, nullptr), 0) << "the login is as it was";
 }
 
-// The members of a group hear of its files by posts alone.
+// Only posts tell the members of a group about its files.
 TEST_F(Group, AFileIsOnlyCreatedWithThePostThatItBelongsTo) {
     CloudNetUploadRequestPDSParam file = upload(put("a.txt", "text"), service.groupId("Trip"));
     file.groupId = file.folderID;

@@ -1,6 +1,6 @@
 #pragma once
-// How to send each request to a server that lies, and what must come of it (answers_that_lie_test.cpp). Every
-// file with requests of its own kind adds a table; a request without a case fails the test:
+// How each request is sent to a server with wrong answers, and which code it must return. answers_that_lie_test.cpp runs
+// all cases, and fails if a request has none. Each file that tests a kind of requests adds a table:
 //
 //     const LieCases family(Speaks::ClassicJson, {{"CloudFamilyNet::queryList", {Usual, [](C, P, F f) { ...
 //     }}}});
@@ -42,7 +42,7 @@ struct Fixture {
         return param;
     }
 
-    // A logged-in client of another kind.
+    // Returns another kind of client, which is logged in.
     template <class Client>
     Client* client() {
         auto made = std::make_shared<Client>(Account);
@@ -67,13 +67,12 @@ using P = CloudPDSNet&;
 using F = Fixture&;
 using Send = std::function<qint64(C classic, P pds, F fixture)>;
 
-// What a request returns for each kind of lie. Without a value of its own a refusal comes back as the
-// service's code.
+// What a request returns for each kind of wrong answer. Without a value in `refused` it returns the service's code.
 struct Codes {
     qint64 empty = 1, unreadable = 1;
     std::optional<qint64> refused{};
     qint64 cut = transport::AnswerCut;
-    qint64 noCode = 1;  // the answer has one that is no number
+    qint64 noCode = 1;  // the answer's code isn't a number
 };
 inline const Codes Usual;
 inline const Codes Minus{-1, -1};
@@ -81,7 +80,7 @@ inline const Codes Always1{1, 1, 1, 1};  // operations that only tell whether th
 inline const Codes NoReason{1, 1, 1};
 inline const Codes Address{-1, 1};
 
-// An answer that is good but for the one thing that was asked for.
+// A good answer that lacks just what was requested.
 struct Incomplete {
     QByteArray words;
     qint64 code;
@@ -98,13 +97,13 @@ inline QByteArray goodXml(const QByteArray& inner) { return R"(<result resultCod
 
 inline QByteArray goodJson(const QByteArray& members) { return R"({"result":{"resultCode":"0"},)" + members + "}"; }
 
-// A page gets the answer as it came and reads the code itself.
+// For requests that hand the whole answer to a page: returns the code that the page reads in it.
 inline qint64 readByPage(qint64 code, const QString& answer) {
     if (code != net::Success) return code;
     return net::resultOf(net::codeText(QJsonDocument::fromJson(answer.toUtf8()).object()["code"]));
 }
 
-// How a good answer begins.
+// The format of the answers.
 enum class Speaks { Xml, ClassicJson, Pds };
 
 class LieCases {
@@ -124,7 +123,7 @@ public:
     }
 };
 
-// What a request's body holds beside the account, in a form that is easy to write: 'a':1.
+// Reads JSON in which ' stands for ", so that it is easy to write in a test.
 inline QJsonObject json(QByteArray text) {
     const QJsonDocument document = QJsonDocument::fromJson(text.replace('\'', '"'));
     EXPECT_TRUE(document.isObject()) << text.constData();

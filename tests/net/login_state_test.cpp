@@ -1,4 +1,5 @@
-// What a refused token sets off: once, and never against a newer login; and who gets to see a login at all.
+// What happens when the service refuses a token: the host is told once, and no newer login ends. Also: who gets the
+// login.
 #include <QSet>
 #include <condition_variable>
 #include <optional>
@@ -76,13 +77,14 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     std::mutex mutex;
     std::condition_variable all;
     int asked = 0;
-    server.sayBy([&](const LyingServer::Request& request) {  // nobody hears of it before everybody has asked
+    // No thread gets an answer before all have sent their requests.
+    server.sayBy([&](const LyingServer::Request& request) {
         std::unique_lock lock(mutex);
         if (++asked == Threads) all.notify_all();
         EXPECT_TRUE(all.wait_for(lock, std::chrono::seconds(20), [&] { return asked >= Threads; }));
         return request.body.contains('<') ? R"(<result resultCode="4006"/>)" : R"({"code":"4006"})";
     });
-    CloudNet late(Account);  // has the same token, and uses it when all is over
+    CloudNet late(Account);  // has the same token, and uses it after all others
     std::vector<std::thread> threads;
     for (int i = 0; i < Threads / 2; ++i) {
         threads.emplace_back([] { EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused); });
@@ -95,7 +97,7 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     EXPECT_EQ(storedToken(), "");
 }
 
-// Clients that log in again by themselves share each new login, and meet its end together.
+// Clients log in again by themselves. They share each new login, and its end is told only once.
 TEST_F(LoginState, AServiceThatRefusesEveryLoginItGivesIsHeardOnceForEach) {
     std::mutex mutex;
     QSet<QString> refused;
@@ -146,7 +148,7 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     logIn(before);
     server.sayBy([&](const LyingServer::Request& request) {
         if (tokenIn(request) == after) return R"({"code":"0000"})";
-        logIn(after);  // somebody else did while the answer was on its way
+        logIn(after);  // another client logs in while this answer is on its way
         return R"({"code":"4006"})";
     });
     EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), 0) << "sent again with the new token";
@@ -155,7 +157,7 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     EXPECT_EQ(storedToken(), after);
 }
 
-// Else the old one, sent again beside the new one, would end the new login.
+// Otherwise the repeated request would also contain the old token, and its refusal would end the new login.
 TEST_F(LoginState, ATokenInABodyIsReplacedToo) {
     const QString before = newToken(), after = newToken();
     logIn(before);
@@ -172,13 +174,13 @@ TEST_F(LoginState, ATokenInABodyIsReplacedToo) {
     EXPECT_EQ(toldInvalid, 0);
 }
 
-// Some services give the same token again.
+// Some services give the same token again at a new login.
 TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
     logIn(newToken());
     std::atomic<int> asked{0};
     server.sayBy([&](const LyingServer::Request&) {
         const int number = ++asked;
-        if (number == 1) {  // while this answer is on its way, another client hears of it, and the host acts
+        if (number == 1) {  // before this answer arrives, another client is refused, and the host logs in again
             EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused);
             logIn(tokens.last());
         }
@@ -204,7 +206,7 @@ TEST_F(LoginState, ANewLoginWithTheSameTokenIsAsGoodAsAnyOther) {
     }
 }
 
-// The library's own attempt fails with the old password, while a person signs in with the new one.
+// The library tries to log in again with the old password, and fails. Meanwhile the user logs in with the new one.
 TEST_F(LoginState, AFailedRepeatedLoginMakesWayForOneThatCameMeanwhile) {
     AccountLogin::AccountData record;
     AccountLogin::LoginResult result;
@@ -236,7 +238,7 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     EXPECT_EQ(toldExpired, 0);
 }
 
-// Each login asks for the account's routes, and the refusal of that is told on the thread that logs in.
+// Each login requests the account's routes. If that is refused, the host is told on the thread that logs in.
 TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource(askForRoutes);
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
@@ -254,8 +256,8 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource({});
 }
 
-// With the password that it remembers the library helps itself. The person is called when the service refuses that, once for each
-// login that has ended; without that call nothing would go any more, and nobody would know why.
+// The library logs in again with the password that it remembers. Only if the service refuses this password, the user is
+// told, once for each login that has ended.
 TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     logIn(newToken());
     QByteArray refusal;
@@ -273,13 +275,13 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
     CloudPDSNet client(Account);
     const struct {
-        QByteArray refusal;  // of the login; empty: it succeeds
+        QByteArray refusal;  // answer to the login; empty: it succeeds
         int toldExpired;
         int httpStatus = 200;
     } steps[] = {{"", 0},
                  {"busy", 0},
                  {R"({"code":"9999"})", 0},
-                 {R"({"code":500})", 0},  // a gateway's
+                 {R"({"code":500})", 0},  // from a gateway
                  {R"({"code":"503"})", 0, 503},
                  {R"({"code":"200050407"})", 1},
                  {R"({"code":"200050407"})", 1},
@@ -290,7 +292,7 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
                  {R"({"code":"1010001"})", 3}};
     for (const auto& step : steps) {
         SCOPED_TRACE(step.refusal.toStdString());
-        newToken();  // nobody has it
+        newToken();  // now the service refuses the clients' token
         refusal = step.refusal;
         server.sayBy(answer, step.httpStatus);
         EXPECT_EQ(client.EnterRecycleBin(unused), refusal.isEmpty() ? 0 : Refused);
@@ -298,12 +300,13 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     }
 }
 
-// Else whatever needs a new token in the moment of a hiccup would fail for good. Nobody's password is sent again that was refused.
+// Otherwise work that needs a new login during a short trouble would fail for good. A refused password isn't sent
+// again.
 TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided) {
     enum Where { Front, Background, Stopped, LoggedOut };
     const struct {
         Where where;
-        QByteArray answer;  // to the first logins
+        QByteArray answer;  // to as many logins as `troubles` says
         int troubles, logins;
         bool isDone;
     } cases[] = {{Background, "busy", 1, 2, true},
@@ -333,10 +336,10 @@ TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided
             isStopped = each.where == Stopped;
             return ++logins <= each.troubles ? each.answer : login;
         });
-        std::vector<std::thread> threads;  // which notice it at the same moment
+        std::vector<std::thread> threads;  // they notice the ended login at the same moment
         for (int i = 0; i < (each.isDone ? 16 : 1); ++i)
             threads.emplace_back([&] {
-                std::optional<Patience> patience;  // as of work that has tries of its own
+                std::optional<Patience> patience;  // work in the background has tries of its own
                 if (each.where != Front) patience.emplace([&] { return bool(isStopped); }, Patience::Harmless, 1);
                 CloudNetUploadPDSResponse upload;
                 EXPECT_EQ(CloudPDSNet(Account).uploadComplete(upload, PersonalSpace) == 0, each.isDone);
@@ -366,7 +369,7 @@ TEST_F(LoginState, InTheBackgroundAHiccupLeavesNoLoginWithoutRoutes) {
     setRouteSource({});
 }
 
-// Each refusal of that question wants a new login, which asks it again.
+// If the request for routes is refused, the library logs in again, and then requests the routes again. This must end.
 TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSearch) {
     constexpr int TooMany = 100;
     int logins = 0;
@@ -389,7 +392,7 @@ TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSe
     setRouteSource({});
 }
 
-// Clients may still be at work then, and hear of it before the one that logs out does.
+// During a logout clients may notice the end of the login before the thread that logs out.
 TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) {
     for (const bool isDone : {true, false}) {
         AccountLogin::AccountData record;
@@ -452,7 +455,7 @@ TEST_F(LoginState, OnlyHostsOfTheServiceGetTheLogin) {
     CloudPDSNet client(Account);
     client.setSessionid(newToken());
     bool exists = false;
-    // The same server under a name that no setting and no route has.
+    // The same server, but under a name that is in no setting and no route.
     client.checkExits("parent", "name", server.address("localhost"), exists, nullptr, nullptr);
     EXPECT_EQ(server.last().header("authorization"), "");
     EXPECT_EQ(server.last().header("x-yun-sbox-session-id"), "");
@@ -499,12 +502,12 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     accept(tokens.last());
     EXPECT_EQ(client.EnterRecycleBin(unused), 0);
 
-    // Nor do its sizes become the other one's.
+    // The sizes of its disk aren't stored for the other account.
     server.say(R"({"code":"0000","data":{"freeDiskSize":"1","diskSize":"2"}})");
     EXPECT_EQ(client.getPersonalDisk(Account, "domain"), 0);
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
 
-    // Nor does it ask in the other one's name.
+    // Its requests don't name the other account.
     qint64 size = 0;
     EXPECT_EQ(client.getStatsDirTotalSize("folder", size, nullptr, nullptr), 0);
     EXPECT_FALSE(server.last().body.contains("their"));

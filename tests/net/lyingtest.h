@@ -1,6 +1,5 @@
 #pragma once
-// Tests against a server that answers every request as it is told, whatever was asked, and an account that
-// believes in it.
+// A server that gives the answers which a test has set, whatever the request is, and an account that uses it.
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
@@ -28,7 +27,7 @@ public:
         status = httpStatus;
         cuts = false;
     }
-    // The connection ends in the middle of the words.
+    // Ends the connection in the middle of this answer.
     void sayHalfOf(const QByteArray& words) {
         say(words);
         cuts = true;
@@ -74,7 +73,7 @@ private:
 
     cloudservice::Server server;
     const quint16 port;
-    mutable std::mutex mutex;  // guards what follows
+    mutable std::mutex mutex;  // guards all below
     Answer answerer = [](const Request&) { return QByteArray(); };
     int status = 200;
     std::shared_ptr<const Request> latest;
@@ -89,7 +88,7 @@ protected:
     ~LyingTest() override { AccountManager::instance()->deleteLoginAccount(Account, true); }
     QStringList secrets() const override { return {Account, Token}; }
 
-    // The account is logged in, with every route leading to the server.
+    // Logs the account in. All its routes lead to the server.
     void logIn(const QString& token = Token) {
         NetConfigValues config;
         config.classicUrl = config.pdsUrl = config.userServiceUrl = config.loginUrl = config.logoutUrl =
@@ -107,7 +106,7 @@ protected:
         AccountManager::instance()->setCurrentAccount(Account);
     }
 
-    // A client that has logged in, of an account and a computer that are known in every detail.
+    // Returns a client that is logged in. Everything that requests can say about the account and the computer is set.
     template <class Client>
     Client loggedIn() {
         logIn();
@@ -128,7 +127,7 @@ protected:
         return client;
     }
 
-    // Each number is another one, so that a test sees which went where.
+    // Each field has another number, so that a test sees where it is in the request.
     static CloudContentReqBase listing(const QString& folderId, const QString& path) {
         CloudContentReqBase listing;
         listing.catalogID = folderId;

@@ -1,4 +1,3 @@
-// The mounted drive: its requests on their way and back.
 #include "net/mount/cloudmountpdsnet.h"
 
 #include "liecases.h"
@@ -104,7 +103,7 @@ TEST_F(MountedDrive, HasATreeOfItsOwn) {
     ASSERT_EQ(client->createCatalog(folder, created, true), 0);
     EXPECT_EQ(created.m_strFileId, folderId) << "the folder that has the name";
 
-    // More parts than one request may name.
+    // A file with more parts than one request may name.
     const QString large = dir.filePath("large");
     QFile file(large);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.resize(130 * 5242880LL));
@@ -142,7 +141,7 @@ TEST_F(MountedDrive, MeasuresAFileThatAHostOnlyNames) {
     }
 }
 
-// What other drives also say isn't asked for here.
+// Requests to other drives have more fields, which the mounted drive doesn't ask for.
 TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
     service.mounted();
     const auto client = mounted();
@@ -164,7 +163,7 @@ TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
     EXPECT_EQ(namesIn("/file/getDownloadUrl"), QStringList{"fileId"});
 }
 
-// Nothing of it goes to another address when the account has none for it.
+// Without an address for the mounted drive the requests must not go to another one.
 TEST_F(MountedDrive, AsksNobodyElse) {
     service.fail(500, {"qryRoutePolicy", {}, 1, Requests::Always});
     AccountManager::instance()->setRoutes(Cloud::Account, {{"SHA256", "personal", {}, service.https()}});

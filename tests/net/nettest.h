@@ -1,6 +1,6 @@
 #pragma once
-// What every test of requests shares: pauses that cost nothing, a folder for local files, and a log at its
-// most verbose level, in which nothing secret may stand when the test ends.
+// For all tests of requests: there are no pauses between tries, and there is a folder for local files. The log has all
+// levels, and must contain no secret at the end.
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
@@ -26,7 +26,7 @@ protected:
     }
     virtual QStringList secrets() const = 0;
 
-    // A local file; its path.
+    // Writes a local file, and returns its path.
     QString put(const QString& name, const QByteArray& bytes) {
         writeFile(dir.filePath(name), bytes);
         return dir.filePath(name);

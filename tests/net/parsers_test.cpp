@@ -1,4 +1,4 @@
-// What a client of one's own has for requests without a description, and answers that it fetched by itself.
+// For hosts with client classes of their own: requests without a description, and the reading of answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"
@@ -92,7 +92,7 @@ TEST_F(ParsersTest, RequestsWithoutADescription) {
     server.say("<html/>");
     EXPECT_EQ(client.cloudNetPost(url, "<a/>", "Own::request", root), 1);
 
-    // This number means a refused login anywhere else.
+    // For batch tasks this code has another meaning. Everywhere else it means a refused login.
     const QString tooMany = R"({"result":{"resultCode":"11000005"}})";
     server.say(tooMany.toUtf8());
     QJsonDocument document;
@@ -150,7 +150,7 @@ TEST_F(ParsersTest, PdsAnswers) {
     EXPECT_EQ(parts[0].etag, "AB");
     EXPECT_EQ(client.parserUploadedParts(R"({"code":"5"})", code, parts), 1);
     EXPECT_EQ(code, "5");
-    CloudMountPDSNet mounted(Account);  // where hosts call them
+    CloudMountPDSNet mounted(Account);  // hosts call these functions for the mounted drive, too
     EXPECT_EQ(mounted.parserFileList({}, nodes, next, isLastPage), 1);
     EXPECT_EQ(mounted.parserUploadedParts({}, code, parts), 1);
 

@@ -1,4 +1,4 @@
-// What PDS requests look like to the service, and where the fields of its answers end up.
+// The exact text of PDS requests, and how answers are read.
 #include <QJsonDocument>
 #include <functional>
 
@@ -101,7 +101,7 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
         std::function<void(CloudPDSNet&)> send;
         const char* path;
         QByteArray body;
-        Headers others{};  // than the standard ones
+        Headers others{};  // headers that differ from the standard ones
     } cases[] = {
         {[&](auto& c) {
              c.getDownloadFilePDSUrl({PersonalSpace, "a", {}}, address);
@@ -185,7 +185,7 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
     EXPECT_EQ(server.last().header("x-yun-url-type"), "3");
 }
 
-// Only one without a cursor is the last. A service that goes on with empty ones is given up.
+// Only a page without a cursor is the last one. If empty pages come without end, the listing fails.
 TEST_F(PdsWire, AnEmptyPageEndsNoListing) {
     bool isEndless = false;
     server.sayBy([&](const LyingServer::Request&) -> QByteArray {
@@ -276,7 +276,7 @@ TEST_F(PdsWire, ATasksStateIsReadFromItsStatusAndItsFiles) {
     }
 }
 
-// An album takes the same file again under another name, unless it is told that this one may be there.
+// An album stores the same file again under another name, unless the request says that it may be there already.
 TEST_F(PdsWire, AnAlbumIsAskedForAFileOnceMoreWithoutMakingASecondOne) {
     QStringList modes;
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {

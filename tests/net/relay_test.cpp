@@ -1,4 +1,4 @@
-// Requests that the host's pages write themselves: what leaves, what comes back, what the library learns.
+// Requests that the host's pages write: what is sent, what the page gets, and what the library learns.
 #include <functional>
 
 #include "lyingtest.h"
@@ -56,7 +56,7 @@ protected:
         }
         return outcome;
     }
-    ~RelayTest() override { AccountNetConfig::instance()->set({}); }  // others share it
+    ~RelayTest() override { AccountNetConfig::instance()->set({}); }  // other tests use the same settings
     static void inEnvironment(int environment, const QString& testUrl) {
         NetConfigValues config = AccountNetConfig::instance()->values();
         config.environment = environment;
@@ -106,8 +106,8 @@ TEST_F(RelayTest, EveryRequestAsItLeaves) {
 
     const struct {
         By by;
-        const char* path;    // of the address, where the request goes
-        const char* target;  // as the page's text has it
+        const char* path;    // in the address to which the request goes
+        const char* target;  // in the text that the page has written
         Headers headers;
     } cases[] = {
         {By::Classic, "/a?b=%2F", "/a", classic},
@@ -176,8 +176,8 @@ TEST_F(RelayTest, ATextThatIsNoRequestIsntSent) {
         "GET /a HTTP/1.1\r\nA: b",
         "GET /a HTTP/1.1\r\nno colon\r\n\r\n",
         "GET /a HTTP/1.1\r\nHost: a\r\n\r\n",
-        "GET /a HTTP/1.1\r\nHost : other\r\n\r\n",    // would be a host after all
-        "GET /a HTTP/1.1\r\nA\nHost: other\r\n\r\n",  // one line here, two there
+        "GET /a HTTP/1.1\r\nHost : other\r\n\r\n",    // some servers would read this as a host
+        "GET /a HTTP/1.1\r\nA\nHost: other\r\n\r\n",  // one line for the library, but two for some servers
         "GET /a HTTP/1.1\r\nTransfer Encoding: b\r\n\r\n",
         pageRequest("PUT", "/a"),
         pageRequest("Post", "/a"),
@@ -331,10 +331,10 @@ TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
     AccountNetConfig::instance()->set(config);
     const struct {
         QString url;
-        bool fromAPage, fromTheService;  // who has named it
+        bool fromAPage, fromTheService;  // whether it gets the login if a page, or the service, has named it
     } cases[] = {
         {service.https() + "/a", true, true},
-        {service.http() + "/a", false, true},  // there is a secure address
+        {service.http() + "/a", false, true},  // the service has a secure address, too
         {"https://Notes.example/a", true, true},
         {"http://notes.example/a", false, false},
         {"https://a.notes.example", false, true},
@@ -343,7 +343,7 @@ TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
         {"https://otherpages.example", false, true},
         {"http://otherpages.example/" + service.https(), false, false},
         {"otherpages.example:443/a", false, false},
-        {"https:80/a", false, false},  // which transfers take for a host of this name, and plain http
+        {"https:80/a", false, false},  // transfers would read this as plain HTTP to a host with the name "https"
         {"", false, false},
     };
     for (const auto& test : cases) {

@@ -1,4 +1,4 @@
-// What a description and a call may say beyond the usual.
+// Unusual options in the description of a request, and in its call.
 #include "net/request.h"
 
 #include <future>

@@ -1,5 +1,4 @@
-// The road from a login to a file that has been listed, uploaded, moved and deleted, on both APIs, against
-// the service.
+// From the login to files that are uploaded, listed, moved and deleted, by both APIs.
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <thread>
@@ -56,7 +55,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
 
     const QByteArray large = noise(12 << 20);
     send(*client, upload(put("large.bin", large), madeFolder.m_strFileId));
-    client->setNetworkOptStatus(true);  // the parts go by the delivery network
+    client->setNetworkOptStatus(true);  // now the parts go through the delivery network
     const QByteArray other = noise(7 << 20).append('!');
     send(*client, upload(put("other.bin", other), madeFolder.m_strFileId));
     EXPECT_EQ(service.read("Ein Ordner & mehr/large.bin"), large);
@@ -71,7 +70,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     const auto ids = idsByName(nodes);
     ASSERT_EQ(ids.keys(), QStringList({"large.bin", "other.bin"}));
 
-    // Back again, whole and in part.
+    // Downloads the file as a whole, and then in slices.
     CloudNetDownloadPDSResponse address;
     ASSERT_EQ(client->getDownloadFilePDSUrl({PersonalSpace, ids["large.bin"], {}}, address), 0);
     EXPECT_EQ(address.m_llSize, large.size());
@@ -81,7 +80,6 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     back.seek(0);
     EXPECT_EQ(back.readAll(), large);
 
-    // Several threads fetch their slices with one client.
     QVector<QByteArray> slices(4);
     std::vector<std::thread> threads;
     for (int i = 0; i < slices.size(); ++i) {
@@ -201,7 +199,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     EXPECT_EQ(service.requests("/user/login"), 0) << "who has logged out stays so until he signs in";
 }
 
-// More entries than a page has, more parts than a request may name.
+// More entries than a page has, and more parts than a request may name.
 TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
     QStringList names;
     for (int i = 0; i < 250; ++i) {
@@ -467,7 +465,7 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     CloudNetUploadRequestPDSParam param = upload(path);
     param.hashProgressFunc = change;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
-    param.hashProgressFunc = {};  // from now on it rests, with another size than was announced
+    param.hashProgressFunc = {};  // the file no longer changes, but has another size than announced
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
     answer.sliceQueue = nullptr;
     EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
@@ -480,7 +478,7 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     EXPECT_EQ(service.requests("/file/create") + service.requests("IUploadAndDownload"), 0);
 }
 
-// Whoever asks for something, by whichever API and however his client was made, never hears that a login has ended.
+// The library renews an ended login by itself. No caller may notice that, whichever API and client they use.
 TEST_F(Road, ALoginThatEndsIsRenewedBelowAllWhoAsk) {
     const auto client = pds();
     const auto old = classic();
@@ -517,7 +515,7 @@ TEST_F(Road, ALoginThatEndsIsRenewedBelowAllWhoAsk) {
     }
 }
 
-// Nothing goes up without the address and the kind of hash that the route names.
+// An upload needs the route: it names the address and the kind of hash.
 TEST_F(Road, ALoginThatCouldntHearOfItsSpacesAsksForThemAgain) {
     setRouteSource([](const QString& account, QVector<RouterAddr>& routes) {
         QString json;

@@ -1,4 +1,4 @@
-// The safe box: its requests as they cross the wire, its answers, and its session.
+// The safe box: the exact text of requests, how answers are read, and the session.
 #include "liecases.h"
 #include "net/spaces/cloudsafeboxnet.h"
 #include "servicetest.h"
@@ -63,7 +63,7 @@ const LieCases safeBoxCases(Speaks::Xml,
                                   [](C, P, F f) { return qint64(safeBox(f).isSupportSim(Account)); },
                                   {{goodXml(""), 1},
                                    {goodXml("<getAbilityRes><resultCode>x</resultCode></getAbilityRes>"), 1},
-                                   {R"(<result resultCode="4294967296"/>)", 1}}}},  // 0 in 32 bits
+                                   {R"(<result resultCode="4294967296"/>)", 1}}}},  // would be 0 in 32 bits
                             });
 
 const QByteArray Declaration = R"(<?xml version="1.0" encoding="utf-8"?>)";
@@ -75,7 +75,7 @@ protected:
     QStringList secrets() const override {
         return LyingTest::secrets() << Session << ("pc:" + Account + ":" + Token).toUtf8().toBase64();
     }
-    // Logged in, with an open safe box.
+    // Returns a client that is logged in, with an open safe box.
     CloudSafeBoxNet open() {
         logIn();
         CloudSafeBoxNet client(Account);
@@ -240,7 +240,7 @@ TEST_F(SafeBoxWire, WhatBecomesOfATask) {
     }
 }
 
-// Opens the box as the host's page does it.
+// Opens the safe box as a page of the host does.
 class Page : public CloudSafeBoxNet {
 public:
     using CloudSafeBoxNet::CloudSafeBoxNet;
@@ -300,7 +300,7 @@ TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
     transfer.url = upload.redirectionUrl;
     transfer.taskID = upload.uploadTaskID;
     transfer.totalSize = bytes.size();
-    service.dropConnections();  // on a used one that breaks, the transport sends everything again by itself
+    service.dropConnections();  // on a used connection that breaks, the HTTP client sends everything again
     service.cutAfter(100000);
     EXPECT_NE(client->uploadEx(param.localPath, transfer, {}, true), 0);
 

@@ -1,6 +1,6 @@
 #pragma once
-// Tests against the service, with an account that has logged in and knows its routes, and with folders of
-// their own for what the library keeps.
+// For tests with the service: an account is logged in and knows its routes. The library keeps its files in temporary
+// folders.
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
@@ -49,7 +49,7 @@ protected:
         return CloudNetFactory::create(Cloud::Account, PersonalSpace, {}).dynamicCast<CloudNet>();
     }
 
-    // An upload task of the drive's root.
+    // Returns an upload task for a local file. `folder` is the target's id.
     QSharedPointer<CloudFile> task(const QString& path, const QString& folder) {
         auto file = QSharedPointer<CloudFile>::create();
         file->setlsid("task-" + path);

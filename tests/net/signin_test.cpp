@@ -1,5 +1,4 @@
-// Tickets, pages that open signed in, and this client's signatures: on the wire, and before a service that
-// checks them.
+// Tickets, web pages that open with a login, and the client's signatures.
 #include <QJsonDocument>
 #include <QRegularExpression>
 
@@ -12,9 +11,9 @@ namespace {
 using namespace lies;
 using Headers = QMap<QByteArray, QByteArray>;
 
-// Whatever these get back is -1, or the transport's code.
+// These requests return -1 for any wrong answer, or the code of the HTTP client.
 const Codes AlwaysMinus{-1, -1, -1, transport::AnswerCut, -1};
-// A page gets every answer as it is.
+// These requests hand every answer to the page.
 const Codes Anything{0, 0, 0, transport::AnswerCut, 0};
 
 const char* const PageRequest = "POST /a HTTP/1.1\r\nA: b\r\n\r\n{}";
@@ -106,14 +105,14 @@ protected:
             config.initialisationVector = "0123456789abcdef";
         });
     }
-    ~SignInWire() override { AccountNetConfig::instance()->set({}); }  // others share it
+    ~SignInWire() override { AccountNetConfig::instance()->set({}); }  // other tests use the same settings
     template <class Change>
     static void change(Change next) {
         NetConfigValues config = AccountNetConfig::instance()->values();
         next(config);
         AccountNetConfig::instance()->set(config);
     }
-    // What is new each time reads "*".
+    // Returns the latest request's headers. Values that are new each time become "*".
     Headers sent() const {
         Headers headers = server.last().headers;
         for (const char* ofTheConnection : {"host", "accept-encoding", "content-length"})
@@ -300,7 +299,7 @@ TEST_F(SignInWire, ATicketIsAskedForWithTheNewestLogin) {
     server.sayBy([this](const LyingServer::Request& request) -> QByteArray {
         if (request.body.contains("the next " + Token.toUtf8()))
             return "<root><return>0</return><t><![CDATA[ticket]]></t><passID>pass</passID></root>";
-        logIn("the next " + Token);  // while the first request is on its way
+        logIn("the next " + Token);  // a new login, while the first request is on its way
         return "<root><return>200000413</return></root>";
     });
     QString passId, ticket;
@@ -327,13 +326,13 @@ TEST_F(SignInWire, PasswordsAreReadableToTheServiceAlone) {
 
 class SignIn : public ServiceTest {
 protected:
-    // As the browser would, but with the relay, which sends nothing of its own.
+    // Opens the address like a browser, but with a function that adds nothing to the request.
     static bool isSignedIn(const QString& address) {
         QString page;
         EXPECT_EQ(CloudNetBase::passthroughNotLogin(address, "GET /a HTTP/1.1\r\nA: b\r\n\r\n", page, false, false), 0);
         return page.contains("200 OK") && page.contains(QString("Hello ") + Cloud::Account);
     }
-    ~SignIn() override { AccountNetConfig::instance()->set({}); }  // others share it
+    ~SignIn() override { AccountNetConfig::instance()->set({}); }  // other tests use the same settings
     template <class Change>
     static void change(Change next) {
         NetConfigValues config = AccountNetConfig::instance()->values();

@@ -113,7 +113,7 @@ TEST(UnreadableFiles, SayWhy) {
                  {file + "/file", result::FileMissing},
                  {dir.path(), net::Failed}};
     for (const auto& test : cases) {
-        errno = EACCES;  // of something before
+        errno = EACCES;  // left over from an earlier call
         EXPECT_EQ(pds::checkLocalFileReadable(test.path), test.reason) << test.path.toStdString();
     }
 }
@@ -143,7 +143,7 @@ TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
 
     std::atomic<bool> granted{false};
     std::thread waiter([&] { granted = UploadHashPermitGuard(second, {}).result() == 0; });
-    EXPECT_TRUE(QFile::remove(first));  // given back all the same
+    EXPECT_TRUE(QFile::remove(first));  // the permit is given back all the same
     holder.release();
     waiter.join();
     EXPECT_TRUE(granted);

@@ -1,4 +1,3 @@
-// Versions, batch tasks and searches as they go through the service.
 #include <QBuffer>
 #include <QJsonDocument>
 
@@ -39,7 +38,7 @@ TEST_F(VersionsAndTasks, AnOldVersionComesBackByteByByte) {
     EXPECT_NE(pds()->mgtFileVer(file, "no revision"), 0) << "a refusal is no success";
     EXPECT_EQ(service.read("folder/a.txt"), First);
 
-    // The other API has the same versions, and what was current is one of them now.
+    // The classic API lists the same versions. The content that was current before is now one of them.
     QVector<CloudFile> versions;
     ASSERT_EQ(classic()->getFileVerInfo(file, "folder/a.txt", versions), 0);
     ASSERT_EQ(versions.size(), 4);

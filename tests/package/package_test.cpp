@@ -1,4 +1,4 @@
-// Hosts that somebody builds elsewhere, from nothing but what "cmake --install" gave him.
+// Builds hosts outside this project, with nothing but what "cmake --install" has installed.
 #include <gtest/gtest.h>
 
 #include <QJsonDocument>
@@ -68,7 +68,7 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
 
     const QTemporaryDir dir;
     const QString program = build(source, dir) + "/transfers";
-    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));  // where it keeps its transfers
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));  // the program keeps its transfers there
     Cloud service;
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     writeFile(dir.filePath("Notes.txt"), "text");
@@ -102,7 +102,7 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     EXPECT_EQ(service.tree()["First host(1)/Film/film"], localTree(dir.filePath("Film"))["film"]);
     EXPECT_EQ(service.tree().count("First host(2)"), 0u);
 
-    // What has failed is told with its reason, and the next run knows nothing of it.
+    // The program tells why a transfer has failed. The next run doesn't try it again.
     EXPECT_TRUE(transfer("Missing", "none", 1).contains("Missing: "));
     writeFile(dir.filePath("Refused/sub/a:b"), "text");
     writeFile(dir.filePath("Refused/good"), "text");
@@ -110,7 +110,7 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     service.fail(403, {{}, "GET", 1, Requests::Always});
     EXPECT_TRUE(transfer("Trips", "none", 1).contains("Notes.txt: "));
     service.clearFaults();
-    transfer("Trips", "second");  // which the service has already
+    transfer("Trips", "second");  // the service has these files already
     expectAllIn("second");
 }
 

@@ -26,7 +26,7 @@ QStringList namesIn(const QTemporaryDir& dir) {
     return QDir(dir.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
 }
 
-// The same rules hold within a file system and between two.
+// Each test moves files within one file system, and from one to another.
 struct MoveFile : testing::TestWithParam<const char*> {
     QTemporaryDir source{"/dev/shm/move-XXXXXX"};
     QTemporaryDir target{QString(GetParam()) + "/move-XXXXXX"};
@@ -112,14 +112,14 @@ TEST(NamelessFile, WhoeverWatchesItsFolderHearsThatItIsWritten) {
     EXPECT_TRUE(news.contains("final"));
 }
 
-// As a file server does for its clients.
+// A file server holds a lease on a file while a client uses it.
 TEST(FileBytes, AFileOnLeaseIsReadOnceItHasBeenGivenBack) {
     QTemporaryDir dir;
     QFile file(dir.filePath("file"));
     writeFile(file.fileName(), "content");
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     const int lease = file.handle();
-    fcntl(lease, F_SETSIG, SIGURG);  // which does nothing
+    fcntl(lease, F_SETSIG, SIGURG);  // this signal does nothing
     if (fcntl(lease, F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "this disk knows no leases";
     std::thread holder([lease] {
         while (fcntl(lease, F_GETLEASE) == F_WRLCK) QThread::msleep(1);
@@ -176,7 +176,7 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
-// It names the file by its inode, which a new file may have by now.
+// The list names a locked file by its inode. Later another file may have this inode.
 TEST(FileAttributes, AnOldListOfLocksIsNotBelieved) {
     QTemporaryDir dir;
     const QString path = dir.filePath("a");

@@ -1,5 +1,5 @@
 #pragma once
-// While the object lives, no file of this process can grow beyond some bytes, as if the disk were full.
+// As long as this object exists, no file of the process can grow beyond this size, as on a full disk.
 #include <sys/resource.h>
 
 #include <csignal>
@@ -22,5 +22,5 @@ public:
 
 private:
     rlimit before{};
-    void (*handler)(int) = signal(SIGXFSZ, SIG_IGN);  // a write then fails instead
+    void (*handler)(int) = signal(SIGXFSZ, SIG_IGN);  // makes the write fail, instead of ending the process
 };

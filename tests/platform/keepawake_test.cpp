@@ -11,7 +11,8 @@
 #include <thread>
 
 namespace {
-// A login manager on a bus of its own. Like the real one it hands out a pipe's end and sees when that closes.
+// Plays the system's login manager on a bus of its own. It hands out one end of a pipe, and notices when a client
+// closes it.
 struct LoginManager {
     QTemporaryDir dir;
     const QByteArray before = qgetenv("DBUS_SYSTEM_BUS_ADDRESS");

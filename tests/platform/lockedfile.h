@@ -1,5 +1,5 @@
 #pragma once
-// Another program that works on a file and has locked it.
+// Plays another program that works on a file and has locked it.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -18,7 +18,7 @@ PEER(WorksOnAFile) {
     pause();
 }
 
-// Also for those who take what was seen a moment ago.
+// True when the library has noticed the lock. Its list of locks may be 100 ms old.
 inline bool isLockKnown(const QString& path) {
     return !lockedByOthers({path}, std::chrono::milliseconds(100)).isEmpty();
 }

@@ -14,7 +14,7 @@
 #include "peer.h"
 
 namespace {
-// One end of a TCP connection, or a listener. Port 0: none.
+// One end of a TCP connection, or a listener.
 class Socket {
 public:
     explicit Socket(int handle) : handle(handle) {}
@@ -75,7 +75,7 @@ TEST(Loopback, OwnProcessesAreTrustedAsLongAsTheyAreThere) {
     EXPECT_FALSE(loopback::hasTrustedListener(0)) << "no port";
 }
 
-// What is sent on such a connection comes back, as if a companion echoed it.
+// Such a connection gets back what it sends, as if a companion answered with an echo.
 TEST(Loopback, AConnectionToItselfHasNoListener) {
     Socket server = Socket::listening();
     const quint16 port = server.port();
@@ -85,7 +85,7 @@ TEST(Loopback, AConnectionToItselfHasNoListener) {
     EXPECT_FALSE(loopback::isTrustedListener(self.port(), port));
 }
 
-// Another user's process listens, and calls the port it was given.
+// Plays a process of another user, which listens and connects to the given port.
 PEER(Stranger) {
     const Socket server = Socket::listening();
     ASSERT_EQ(setuid(65534), 0);
@@ -110,7 +110,7 @@ TEST(Loopback, ProcessesOfOtherUsersAreNotTrusted) {
     EXPECT_FALSE(loopback::isTrustedListener(client.port(), strangersPort));
 }
 
-// Runs the tests above where the kernel answers no questions about sockets, as in many containers.
+// Runs the tests above in a process that can't ask the kernel about sockets, as in many containers.
 PEER(LoopbackOfASandbox) {
     sock_filter rules[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),

@@ -17,7 +17,7 @@
 #include "wholefiles.h"
 
 namespace {
-// A made-up /proc and /sys.
+// A temporary folder that stands for the system's /proc and /sys.
 struct FakeSystem {
     QTemporaryDir dir{"/dev/shm/system-XXXXXX"};
     FakeSystem() { setSystemRoot(dir.path()); }
@@ -83,7 +83,7 @@ TEST(MachineId, StaysTheSame) {
     EXPECT_EQ(machineId(), machineId());
 }
 
-// Files under /dev/shm have no block device, so the table of mounts says what lies beneath them.
+// Files under /dev/shm have no block device. So the table of mounts tells on which kind of disk they lie.
 TEST(DiskKinds, TheKindComesFromWhatLiesBeneath) {
     struct {
         const char* mount;
@@ -167,13 +167,13 @@ TEST_F(Volumes, NothingIsAskedOfANetworkDiskToTellWhereAPathLeads) {
                  {"far/back/f", "nas/back/f"}};
     for (const auto& [path, leadsTo] : cases) EXPECT_EQ(placeOf(all, root + '/' + path), root + '/' + leadsTo);
     EXPECT_EQ(placeOf(all, "/"), "/");
-    placeOf(all, root + "/loop/f");  // comes to an end
+    placeOf(all, root + "/loop/f");  // must come to an end
     const QVector<Mount> atHome{{"0:50", "/", "nfs4", {}, {}}};
     EXPECT_EQ(placeOf(atHome, root + "/way"), root + "/disk/in") << "a whole system on the network";
 }
 
 TEST_F(Volumes, AUserKeepsFilesAtHomeAndOnWhatIsMountedBesides) {
-    // Neither /tmp nor root's home counts as a place for a user's files.
+    // /tmp and root's home don't count as places for a user's files.
     QTemporaryDir media((QFileInfo("/srv").isWritable() ? "/srv" : QDir::homePath()) + "/volumes-XXXXXX");
     const QString place = QFileInfo(media.path()).absoluteFilePath();
     for (const char* name : {"My Disk", "again", "readonly", "share"}) ASSERT_TRUE(QDir(place).mkdir(name));

@@ -15,7 +15,7 @@ PEER(AnswersWithAnEvent) {
     NamedEvent question(peerArgument() + "question"), answer(peerArgument() + "answer");
     ASSERT_EQ(question.wait(limitMs), Wait::Signalled);
     ASSERT_TRUE(answer.set());
-    EXPECT_EQ(question.wait(limitMs), Wait::Signalled);  // keeps the answer alive until it was heard
+    EXPECT_EQ(question.wait(limitMs), Wait::Signalled);  // the answer must stay open until the test has got it
 }
 
 TEST(NamedEvent, WakesAnotherProcess) {
@@ -43,7 +43,7 @@ TEST(NamedEvent, ASignalEndsWithTheLastOneWhoHasTheEventOpen) {
     {
         NamedEvent first(name);
         first.set();
-        NamedEvent second(name);  // joining doesn't take the signal away
+        NamedEvent second(name);  // opening the event again doesn't end its signal
         EXPECT_EQ(second.wait(0), Wait::Signalled);
         first.set();
     }

@@ -1,5 +1,5 @@
 #pragma once
-// A second process for a test: this program again, running one "peer" test.
+// A second process for a test. It is this program again, and runs one test that was written with PEER:
 //
 //     PEER(EventSetter) { NamedEvent(peerArgument()).set(); }
 //     Peer peer("EventSetter", name);
@@ -11,7 +11,7 @@
 
 #define PEER(name) TEST(Peer, DISABLED_##name)
 
-// Begins this program again, with tests that others don't run.
+// Starts this program again with these tests only, which are disabled otherwise.
 inline void startPeer(QProcess& process, const QString& tests, const QMap<QString, QString>& variables) {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     for (const char* ofThePart : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) environment.remove(ofThePart);
@@ -21,9 +21,10 @@ inline void startPeer(QProcess& process, const QString& tests, const QMap<QStrin
     process.start("/proc/self/exe", {"--gtest_also_run_disabled_tests", "--gtest_filter=" + tests});
 }
 
-// False for a process that has crashed or ended by itself.
+// False if the process has crashed or ended by itself.
 inline bool wasKilled(const QProcess& process) {
-    return process.exitStatus() == QProcess::CrashExit && process.exitCode() == SIGKILL;  // Qt gives the signal there
+    // Qt gives the signal as the exit code.
+    return process.exitStatus() == QProcess::CrashExit && process.exitCode() == SIGKILL;
 }
 
 inline QString peerArgument() { return qEnvironmentVariable("PEER_ARGUMENT"); }
@@ -39,7 +40,7 @@ public:
         EXPECT_TRUE(wasKilled(process) || process.exitCode() == 0) << "it has failed or crashed";
     }
 
-    // What it has written up to this text; empty when that doesn't come.
+    // Returns what the process has written, up to this text. Empty if the text doesn't come.
     QByteArray outputUpTo(const QByteArray& text) {
         QByteArray output;
         while (!output.contains(text) && process.waitForReadyRead(10000)) output += process.readAll();

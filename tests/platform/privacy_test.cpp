@@ -29,7 +29,7 @@ void giveAway(const QString& path) {
 }
 }  // namespace
 
-// What another user of the machine may put at the name of a file that we are about to write.
+// Another user may have put a link or a folder where we are about to write a file.
 TEST(Privacy, AFileOfOurOwnComesUnderANameThatNobodyElseHas) {
     QTemporaryDir dir;
     const QString wanted = dir.filePath("file"), other = dir.filePath("1.file"), victim = dir.filePath("victim");
@@ -79,11 +79,11 @@ TEST(Privacy, WhoOwnsAFolderKeepsHisFilesInIt) {
     giveAway(other);
     giveAway(dir.path());
     EXPECT_FALSE(hasSameOwner(own, other));
-    giveAway(mine);  // as a network disk does
+    giveAway(mine);  // a network disk may give our files to another owner
     EXPECT_TRUE(hasSameOwner(own, other));
 }
 
-// In a folder that several write in, one person's link may be the way to everybody's files, or a trap.
+// In a folder that several users write to, a link may lead to files for everybody, or to a private file of ours.
 TEST(Privacy, NoLinkOfOthersLeadsOutOfItsFolderToAFileOfOurs) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
     constexpr uid_t Own = 0, Somebody = 12345, Nobody = 65534;
@@ -164,7 +164,7 @@ TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {
     constexpr quint32 Nobody = ~0u;
     const struct {
         quint32 version;
-        Entry entries[5];  // the owner, his group, another group, the mask, others
+        Entry entries[5];  // the owner, their group, another group, the mask, others
     } shared{2, {{1, 7, Nobody}, {4, 7, Nobody}, {8, 7, 100}, {16, 7, Nobody}, {32, 0, Nobody}}};
     if (setxattr(QFile::encodeName(dir.path()).constData(), "system.posix_acl_default", &shared, sizeof(shared), 0) !=
         0)

@@ -27,12 +27,12 @@ bool becomesTrue(Condition condition) {
 
 TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     QTemporaryDir dir;
-    const QString name = "Companion" + QString::number(getpid()) + ".exe";  // this test may run twice at a time
+    const QString name = "Companion" + QString::number(getpid()) + ".exe";  // this test may run several times at once
     const QString program = dir.filePath(name);
     ASSERT_TRUE(QFile::copy("/bin/sleep", program));
     QFile own(dir.filePath("own"));
     ASSERT_TRUE(own.open(QIODevice::WriteOnly));
-    ASSERT_EQ(fcntl(own.handle(), F_SETFD, 0), 0);  // programs inherit it
+    ASSERT_EQ(fcntl(own.handle(), F_SETFD, 0), 0);  // programs that this process starts would inherit it
     const qint64 id = startProcess(program, {"600"});
     ASSERT_NE(id, 0);
     ProcessEntry found;
@@ -41,20 +41,20 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     EXPECT_FALSE(findProcess(name.toUpper(), Qt::CaseSensitive));
     EXPECT_EQ(QFile::symLinkTarget(QString("/proc/%1/fd/1").arg(id)), "/dev/null");
     const QDir files(QString("/proc/%1/fd").arg(id));
-    EXPECT_TRUE(becomesTrue([&] {  // while it begins, it has its libraries open
+    EXPECT_TRUE(becomesTrue([&] {  // while the program starts, it has its libraries open, too
         return files.entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot) == QStringList({"0", "1", "2"});
     }));
     ProcessMemory memory;
     ASSERT_TRUE(readProcessMemory(id, memory));
     EXPECT_GT(memory.workingSet, 0);
 
-    // An entry from an earlier owner of the id ends nobody.
+    // Another process had this id before. Its entry must not end the new process.
     ProcessEntry earlier = found;
     earlier.started -= 1;
     EXPECT_TRUE(endProcess(earlier));
     EXPECT_TRUE(findProcess(found.executable));
 
-    // Replacing the program file, as an update does, hides no running process.
+    // An update may replace the program file. The running process must still be found.
     ASSERT_TRUE(QFile::remove(program));
     EXPECT_TRUE(findProcess(found.executable));
 

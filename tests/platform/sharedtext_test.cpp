@@ -16,7 +16,7 @@ QString readFrom(const SharedText& text) {
     EXPECT_TRUE(text.read(found));
     return found;
 }
-// Each is of one letter, of lengths that change a lot.
+// Each text repeats one letter, so that a mixture shows. The lengths differ a lot.
 QString nthText(int n) { return QString(1 + n * 7919 % 50000, QChar('a' + n % 26)); }
 bool isWhole(const QString& text) { return text.isEmpty() || text.count(text[0]) == text.size(); }
 constexpr int Writes = 5000;
@@ -91,7 +91,7 @@ TEST(SharedText, IsAnotherOneForAnotherConfigurationFolder) {
     EXPECT_EQ(readFrom(SharedText(name)), "mine");
 }
 
-// Whoever is the first to take it would else keep this user's programs from finding each other.
+// Another user may create the folder first. This must not keep this user's programs from finding each other.
 TEST(SharedText, TheFolderOfSomebodyElseIsPassedBy) {
     const QByteArray before = qgetenv("XDG_CONFIG_HOME");
     const QTemporaryDir other;
@@ -106,7 +106,8 @@ TEST(SharedText, TheFolderOfSomebodyElseIsPassedBy) {
     }
     ASSERT_TRUE(QDir().mkdir(taken));
     ASSERT_TRUE(
-        QFile::setPermissions(taken, QFile::Permissions(0x7777)));  // nor does one count that others may write to
+        // A folder that others may write to isn't used either.
+        QFile::setPermissions(taken, QFile::Permissions(0x7777)));
     {
         SharedText mine(name);
         EXPECT_TRUE(mine.write("mine"));

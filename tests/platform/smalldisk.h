@@ -1,5 +1,5 @@
 #pragma once
-// A disk of the process's own, which fills up and empties. Where the system lets no user have one, a plain
+// A small disk that only this process has, so that a test can fill it. If the system allows no such disk, it is a plain
 // folder.
 #include <sched.h>
 #include <sys/mount.h>
@@ -12,21 +12,21 @@
 
 class SmallDisk {
 public:
-    // At the beginning of the process, while it has one thread: its mounts become its own affair.
+    // Allows the process to mount disks that others don't see. Call it before there are threads.
     static void askForOne();
 
     explicit SmallDisk(const QString& path);
-    ~SmallDisk();  // its files go with it
+    ~SmallDisk();  // deletes the files, too
     SmallDisk(const SmallDisk&) = delete;
     SmallDisk& operator=(const SmallDisk&) = delete;
 
     bool isReal() const { return m_isReal; }
     const QString& path() const { return m_path; }
-    void leaveRoom(qint64 bytes = Plenty);  // beside what is there
-    void keepFiles();                       // in a plain folder of the same name
+    void leaveRoom(qint64 bytes = Plenty);  // in addition to the files
+    void keepFiles();                       // copies the files into a plain folder of the same name
 
 private:
-    static constexpr qint64 Plenty = qint64(8) << 30;  // of memory, if somebody writes that much
+    static constexpr qint64 Plenty = qint64(8) << 30;  // only what is written needs memory
     static bool writeAtOnce(const char* path, const QByteArray& text);
     static bool make(const QString& path);
 
@@ -35,7 +35,7 @@ private:
     bool m_isReal;
 };
 
-// As the system wants its own files to be written.
+// Without a buffer, because the system wants the whole text in one write.
 inline bool SmallDisk::writeAtOnce(const char* path, const QByteArray& text) {
     QFile file(path);
     return file.open(QFile::WriteOnly | QFile::Unbuffered) && file.write(text) == text.size();
@@ -44,7 +44,7 @@ inline bool SmallDisk::writeAtOnce(const char* path, const QByteArray& text) {
 inline void SmallDisk::askForOne() {
     const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
     if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return;
-    // The same user as before, who needs to be named before he may do anything.
+    // In the new namespace the process's user and group have no rights until they are named here.
     ownsMounts = writeAtOnce("/proc/self/setgroups", "deny") &&
                  writeAtOnce("/proc/self/uid_map", user + ' ' + user + " 1") &&
                  writeAtOnce("/proc/self/gid_map", group + ' ' + group + " 1") &&
@@ -62,7 +62,7 @@ inline SmallDisk::~SmallDisk() {
     if (m_isReal) umount2(qPrintable(m_path), MNT_DETACH);
 }
 
-// The disk refuses to be smaller than what somebody writes meanwhile.
+// The disk can't become smaller than its files, so this tries again if somebody writes meanwhile.
 inline void SmallDisk::leaveRoom(qint64 bytes) {
     for (int tries = 0; m_isReal && tries < 100; ++tries) {
         struct statvfs disk {};

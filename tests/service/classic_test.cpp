@@ -111,7 +111,7 @@ TEST_F(Classic, WrongBytesDontBecomeAFile) {
     EXPECT_EQ(1u, service.tree().size());
 }
 
-// As when the upload is dropped between the request's head and its body.
+// As if the upload were dropped after the header of the request and before its body.
 TEST_F(Classic, BytesThatFindNoPlaceAreNotTaken) {
     createUpload("a", "bytes");
     ASSERT_TRUE(QDir(QFileInfo(service.caFile()).path() + "/files").removeRecursively());

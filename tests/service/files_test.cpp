@@ -103,7 +103,7 @@ TEST_F(Files, AnUploadInPartsBecomesAFile) {
     EXPECT_EQ("0000", ask("/file/complete", completion).code()) << "the first answer may have been lost";
     EXPECT_EQ(bytes, service.read("big.bin"));
 
-    // The same again is there already; under another name it needs no sending; other bytes get another name.
+    // The same file is there already. The same bytes under another name needn't be sent. Other bytes get another name.
     EXPECT_TRUE(ask("/file/create", file("big.bin", bytes, 1 << 16)).data()["exist"].toBool());
     EXPECT_TRUE(ask("/file/create", file("copy.bin", bytes, 1 << 16)).data()["rapidUpload"].toBool());
     EXPECT_EQ(bytes, service.read("copy.bin"));
@@ -147,7 +147,7 @@ TEST_F(Files, WhatWasAnnouncedMustArrive) {
     for (const auto& test : cases)
         EXPECT_EQ(test.code, ask("/file/create", test.body).code()) << QJsonDocument(test.body).toJson().constData();
 
-    // Other bytes than announced, and a hash state that isn't the file's.
+    // The service refuses bytes that differ from the announced ones, and a hash state of other bytes.
     const QJsonObject created = ask("/file/create", good).data();
     send(created, QByteArray(200000, 'y'), 65536);
     EXPECT_EQ("04000022", ask("/file/complete", completion(created, bytes)).code());

@@ -1,4 +1,4 @@
-// What groups and the safe box take and what they refuse, asked without the library.
+// Checks without the library which requests the service accepts for groups and the safe box.
 #include <gtest/gtest.h>
 
 #include "client.h"

@@ -1,4 +1,4 @@
-// Skins from the service to the pages, with packs that can't be trusted.
+// Skins come from the service and are shown on the host's pages. Their packs may be hostile.
 #include "skin/cloudskinquery.h"
 
 #include <QCoreApplication>
@@ -49,7 +49,7 @@ protected:
         Singleton<CloudDiskDb>::instance()->fetchChangeSkinInfo(all);
         return find(all, id);
     }
-    static QString offered() {  // the active one with a star
+    static QString offered() {  // the active skin has a star
         QVector<ChangeSkinInfo> list;
         EXPECT_EQ(skins().getSkinList(list), 0);
         QStringList ids;
@@ -80,7 +80,7 @@ protected:
 TEST_F(SkinTest, AFestivalSkinIsFetchedShownChosenAndReplaced) {
     EXPECT_EQ(offered(), "cx001* cx002 cx003");
     service.offerSkin(festival(1, goodPack("red")));
-    service.fail(503, {"/skinpack/"});  // the first try
+    service.fail(503, {"/skinpack/"});  // only the first try fails
     skins().init();
     ASSERT_EQ(pushed.size(), 1);
     const ChangeSkinInfo skin = find(pushed[0], "42");
@@ -94,7 +94,7 @@ TEST_F(SkinTest, AFestivalSkinIsFetchedShownChosenAndReplaced) {
     restart();
     EXPECT_EQ(offered(), "cx001 cx002 cx003 42*");
 
-    skins().init();  // nothing new
+    skins().init();  // the service has nothing new
     EXPECT_EQ(pushed[1].size(), 1);
     service.offerSkin(festival(2, goodPack("gold")));
     skins().init();
@@ -193,7 +193,7 @@ TEST_F(SkinTest, AHostilePackLeavesTheOldSkinAndNothingOutside) {
     named.id = 43;
     named.name = "../42";
     service.offerSkin(named);
-    service.offerSkin(festival(version, goodPack("green")));  // the same version, whole at last
+    service.offerSkin(festival(version, goodPack("green")));  // the same version, but now the pack is whole
     skins().init();
     EXPECT_EQ(stored("43").Id, -1);
     EXPECT_EQ(find(pushed.last(), "42").configInfo, "green");
@@ -324,7 +324,7 @@ TEST_F(SkinTest, WhatBecomesOfTheServicesAnswers) {
     AccountNetConfig::instance()->set(config);
     const struct {
         QByteArray answer;
-        QString version;  // of the skin that is known afterwards
+        QString version;  // of the skin that is stored afterwards
         int grey;
     } cases[] = {
         {"", "", 0},

@@ -1,12 +1,12 @@
 #pragma once
-// Writes archives as an attacker would: any name, any kind of entry, any size that it claims to have.
+// Writes archives as an attacker would: with any name, any kind of entry, and any size in the header.
 #include <QByteArray>
 #include <QVector>
 
 struct ZipEntry {
     QByteArray name, bytes;
     quint32 mode = 0100644;   // 0120777: a link to the path in bytes
-    quint32 claimedSize = 0;  // 0: the true one
+    quint32 claimedSize = 0;  // the size in the header; 0: the true one
 };
 
 inline QByteArray zip(const QVector<ZipEntry>& entries) {

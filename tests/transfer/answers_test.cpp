@@ -1,11 +1,11 @@
-// What servers say in odd ways, byte by byte.
+// Unusual answers of servers, byte by byte.
 #include <gtest/gtest.h>
 
 #include "exchanges.h"
 #include "scriptedserver.h"
 
 namespace {
-// The service takes the bytes and says in its answer's body whether it keeps them.
+// The service takes the bytes, and only the body of its answer tells whether it keeps them.
 TEST(Answers, TellWhetherAnUploadIsStored) {
     TransferKit kit;
     writeFile(kit.path("a"), noise(1000));

@@ -9,7 +9,7 @@
 #include "base/records/notify.h"
 #include "tests/base/testkit.h"
 
-// An upload waits for the host to fetch the content of a placeholder.
+// An upload waits until the host has fetched the content of a placeholder file.
 class PlaceholderUpload : public testing::Test {
 protected:
     PlaceholderUpload() {
@@ -36,7 +36,7 @@ protected:
         result.strAccount = "as the host calls it";
         CFileUploadPreHandler::notifyCloudFileDownloaded(result);
     }
-    std::vector<NotifyRecord> asked;  // one request at a time
+    std::vector<NotifyRecord> asked;  // without a lock, because requests come one at a time
     std::atomic<int> requests{0};
 };
 

@@ -1,6 +1,6 @@
 #pragma once
-// The slice tables of the task database, as far as transfers need them, in memory or in a file that outlives
-// the process.
+// Stands in for the slice tables of the task database. It keeps them in memory, or in a file that the next process
+// reads.
 #include <QDataStream>
 #include <QFile>
 #include <QMap>
@@ -58,7 +58,7 @@ public:
         return write();
     }
 
-    // State and bytes of a task's rows, by partIndex.
+    // The state and the finished bytes of a task's rows, by partIndex.
     using Rows = QMap<int, QPair<qint32, qint64>>;
     Rows downloadRows(const QString& lsid) {
         std::lock_guard lock(mutex);

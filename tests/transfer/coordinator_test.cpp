@@ -1,4 +1,4 @@
-// The coordinators' own decisions, with slices that end as the test says.
+// How coordinators decide. The slices end as the test says.
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -17,7 +17,7 @@
 namespace {
 constexpr int partSize = 100;
 
-// Gives each attempt at a part the next of its codes, and success when they are used up.
+// Each attempt at a part gets the next of its codes. When they are used up, it succeeds.
 struct Script {
     std::map<int, std::vector<int>> codes;
     std::map<int, int> attempts;
@@ -49,7 +49,7 @@ struct Upload : UploaderManager {
     Script& script;
 };
 
-// Writes what a success claims to have received into the file.
+// Writes as many bytes into the file as an attempt claims to have received.
 struct Download : DownloaderManager {
     Download(const QString& path, SliceDownloadQueue& queue, Script& script, std::function<bool()> stop = {})
         : DownloaderManager(path, queue, std::move(stop)), script(script) {}
@@ -70,7 +70,7 @@ struct Download : DownloaderManager {
     }
     Script& script;
     qint64 remoteSize = -1;
-    qint64 gain = 10;  // what a failed attempt has received
+    qint64 gain = 10;  // how many bytes a failed attempt has received
 };
 
 struct Coordinators : testing::Test {
@@ -97,7 +97,7 @@ struct Coordinators : testing::Test {
     QString path;
 };
 
-// A stop has removed it, and would never hear of another one.
+// A stop has deleted the partial file. If the download made a new one, nobody would delete that.
 TEST_F(Coordinators, aPartialFileThatIsGoneStaysAway) {
     QFile device;
     SliceDownloadQueue queue(device);
@@ -154,8 +154,7 @@ TEST_F(Coordinators, uploadEndsWithTheRightCode) {
     }
 }
 
-// Each part has to be asked an address for, and fails twice. Failures stop an upload only when no part
-// succeeds between them.
+// Each part needs an address, and fails twice. Failures end an upload only if no part succeeds between them.
 TEST_F(Coordinators, addressesAreFetchedAsPartsNeedThem) {
     constexpr int parts = 4;
     Script script;
@@ -186,7 +185,7 @@ TEST_F(Coordinators, uploadWithoutAddressesEnds) {
     }
 }
 
-// A callback may run an event loop of its own, which then hears what was meant for the coordinator's.
+// A callback may run an event loop of its own. This loop then handles events that are meant for the coordinator's.
 TEST_F(Coordinators, noOutcomeIsLostInACallbacksOwnLoop) {
     Script script;
     script.codes = {{1, {500}}, {2, {500}}};
@@ -219,7 +218,7 @@ TEST_F(Coordinators, aPartThatThrowsHasFailed) {
     EXPECT_EQ(SliceFinished, queue.slices[2].state);
 }
 
-// A part counts only if the file is still the one that was planned, whatever the service says.
+// A part counts as finished only if the file is unchanged, whatever the service says.
 TEST_F(Coordinators, uploadNoticesAChangedFile) {
     enum What { Written, Replaced, Deleted };
     for (const What what : {Written, Replaced, Deleted}) {
@@ -243,7 +242,7 @@ TEST_F(Coordinators, uploadNoticesAChangedFile) {
     }
 }
 
-// Nobody reads the file when every part was confirmed in an earlier run.
+// If all parts were confirmed earlier, no slice reads the file. A change must be noticed all the same.
 TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     Script script;
     SliceUploadQueue queue;
@@ -262,8 +261,8 @@ TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     }
 }
 
-// A stop may come from a callback while it waits for the service. Nothing that is done afterwards makes a
-// success of it, and neither does the code of the stop.
+// A callback may stop the upload while it waits for the service. Then the run has failed, whatever is done afterwards,
+// and even if the stop's code is 0.
 TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     for (const int code : {506, 0}) {
         for (const bool whileRenewing : {true, false}) {
@@ -282,7 +281,7 @@ TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     }
 }
 
-// Whenever a stop comes, start() returns soon, no slice runs any more and what was finished is stored.
+// After start() has returned no slice may run, and finished parts must be stored.
 TEST_F(Coordinators, stopAtAnyMoment) {
     constexpr int parts = 10;
     for (int round = 0; round < 300; ++round) {
@@ -368,7 +367,7 @@ TEST_F(Downloads, endWithTheRightCode) {
     }
 }
 
-// The service may have another file by now than the one that was begun.
+// The service's file may have been replaced since the download began.
 TEST_F(Downloads, bytesOfTwoVersionsNeverMakeAFile) {
     const struct {
         const char* what;

@@ -16,7 +16,7 @@ namespace {
 std::atomic<int> slowWrites{0}, slowWriteMs{0};
 }
 
-// As the system's, on a disk that takes its time.
+// Replaces the system's pwritev(), so that a test can make the disk slow.
 extern "C" ssize_t pwritev(int file, const iovec* pieces, int count, off_t offset) {
     if (slowWrites > 0 && slowWrites-- > 0) QThread::msleep(ulong(slowWriteMs));
     return syscall(SYS_pwritev, file, pieces, count, offset, 0);
@@ -46,12 +46,12 @@ QElapsedTimer started() {
     return clock;
 }
 
-thread_local bool isOfTheTest = false;  // this thread; the writer's isn't
+thread_local bool isOfTheTest = false;  // true on the threads of the test, false on the writer's
 
-// A stop test that doesn't return on the writer's thread is a disk that doesn't answer.
+// Plays a disk that doesn't answer: on the writer's thread this stop test doesn't return.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
-    std::atomic<int> goodWrites{0};  // before it gets stuck
+    std::atomic<int> goodWrites{0};  // how many writes work before the disk gets stuck
 
     StuckDisk() { isOfTheTest = true; }
     bool operator()() {
@@ -62,7 +62,7 @@ struct StuckDisk {
         }
         return false;
     }
-    // Answers again after the condition holds; a limit keeps a failing test from hanging.
+    // The disk answers again when the condition holds, or after the limit, so that a failing test ends.
     void recoverAfter(const std::function<bool()>& condition, int limitMs = 20000) {
         watcher = std::thread([=] {
             isOfTheTest = true;
@@ -76,7 +76,7 @@ private:
     std::thread watcher;
 };
 
-// A network that is faster than the disk keeps the queue full. That alone is no reason to slow the disk down.
+// If the network is faster than the disk, the queue is always full. That alone doesn't count as pressure on the disk.
 TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
@@ -108,17 +108,17 @@ TEST(DiskWriter, RunsOtherJobsInTheirOrderAndDropsThemAfterTheStop) {
     EXPECT_EQ(*order, (std::vector<int>{0, 1, 2, 3, 4}));
 }
 
-// Last here: the writer remembers it for a while.
+// A suite of its own, which runs after the others: the writer remembers a slow disk for a while.
 TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 1_MiB);
     writeFile(kit.path("a"), {});
-    // A busy machine may have been slow in the tests before.
+    // In the tests before, the disk may have been slow, too.
     ASSERT_TRUE(eventually([] { return Writer::hddWritePressurePercent() == 0; }));
     slowWriteMs = 800;
     slowWrites = 1;
     EXPECT_EQ(0, download({kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 1_MiB - 1}).code);
-    // The writer looks at the time when it has told the download of its bytes.
+    // The writer measures the time after it has reported the bytes. So the pressure may rise after the download's end.
     EXPECT_TRUE(eventually([] { return Writer::hddWritePressurePercent() >= 80; }));
     EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
 }
@@ -155,21 +155,22 @@ TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
         EXPECT_FALSE(downloader->waitForComplete(10));
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
-    EXPECT_TRUE(readFile(kit.path("a")).size() <= 1_MiB);  // no more than was being written
+    EXPECT_TRUE(readFile(kit.path("a")).size() <= 1_MiB);  // at most the bytes that were just being written
 }
 
-// The length of an unfinished file tells where to go on, so there must be no hole in it.
+// The next run goes on at the end of an unfinished file. So the file must have no hole.
 TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
     TransferKit kit(DiskKind::Rotating);
     const QByteArray remote = noise(12_MiB);
     kit.cloud.put("a.bin", remote);
     kit.cloud.answerRangeWithWholeFile();
-    kit.cloud.cutAfter(10_MiB);  // more than one write
+    kit.cloud.cutAfter(10_MiB);  // 10 MiB need more than one write
     kit.cloud.cutAfter(100000, {{}, {}, 2});
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;
     disk.goodWrites = 1;
-    disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);  // or it is waited for
+    // The limit is for a download that waits for the disk before its third request.
+    disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);
     auto* const downloader =
         new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));
     EXPECT_EQ(531, finishDownload(downloader, [=] { downloader->startDownload(); }).code);

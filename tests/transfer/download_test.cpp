@@ -21,7 +21,7 @@ TEST_P(DownloadTo, PutsEveryByteInItsPlace) {
     EXPECT_TRUE(whole.isOnDisk);
     EXPECT_EQ(remote, readFile(kit.path("whole")));
 
-    // A range leaves alone what lies around it, and goes on behind what it has.
+    // A range changes no bytes around it, and goes on after the bytes that are there already.
     writeFile(kit.path("part"), QByteArray(int(3_MiB), 'x'));
     const qint64 start = 1000003, end = 2500000, done = 700001;
     const Outcome part = download({url, kit.path("part"), start, end, done});
@@ -32,14 +32,14 @@ TEST_P(DownloadTo, PutsEveryByteInItsPlace) {
                      remote.mid(int(start + done), int(end - start - done + 1)));
     EXPECT_EQ(expected, readFile(kit.path("part")));
 
-    // One that reaches past the end of the remote file ends there.
+    // A range that reaches past the end of the remote file ends at the file's end.
     const Outcome tail = download({url, kit.path("part"), 3_MiB, 4_MiB});
     EXPECT_EQ(0, tail.code);
     EXPECT_EQ(12345, tail.partSize);
     EXPECT_EQ(remote.mid(int(3_MiB)), readFile(kit.path("part")).mid(int(3_MiB)));
 }
 
-// No server has a range of an empty file, nor one behind the last byte.
+// Servers refuse ranges of an empty file, and ranges behind the last byte.
 TEST_P(DownloadTo, WhatHasNoBytesToSendArrives) {
     kit.cloud.put("empty", QByteArray());
     const QString url = kit.cloud.downloadAddress("empty", scheme);
@@ -48,7 +48,7 @@ TEST_P(DownloadTo, WhatHasNoBytesToSendArrives) {
     EXPECT_EQ(0, QFileInfo(kit.path("whole")).size());
 
     writeFile(kit.path("range"), {});
-    const Outcome range = download({url, kit.path("range"), 0, 99});  // it had a hundred bytes before
+    const Outcome range = download({url, kit.path("range"), 0, 99});  // the remote file had a hundred bytes before
     EXPECT_EQ(0, range.code);
     EXPECT_EQ(0, range.partSize);
     EXPECT_EQ(0, QFileInfo(kit.path("range")).size());

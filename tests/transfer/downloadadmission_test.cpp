@@ -19,14 +19,14 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
     };
     constexpr int noSample = -1;
     const std::vector<std::vector<Step>> histories{
-        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the ramp, and its restart after a pause
+        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the limit rises step by step, and starts again after a pause
          {1500, 50, 0, 0, 5, 1, Reason::Probe},
          {2000, 50, 0, 0, 5, 2, Reason::Second},
          {3500, 50, 0, 0, 5, 2, Reason::Second},
          {5000, 50, 0, 0, 5, 3, Reason::Third},
          {5100, 50, 0, 0, 1, 1, Reason::Third},
          {7101, 50, 0, 0, 5, 1, Reason::Probe}},
-        {{0, 95, 0, 0, 5, 1, Reason::Probe},  // a disk that stays busy is protected until it is calm
+        {{0, 95, 0, 0, 5, 1, Reason::Probe},  // a busy disk keeps the limit low until it is calm
          {1900, 95, 0, 0, 5, 1, Reason::Probe},
          {2000, 95, 0, 0, 5, 1, Reason::DiskHigh},
          {3000, 75, 0, 0, 5, 1, Reason::DiskHigh},
@@ -40,7 +40,7 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
          {1000, noSample, 79, 0, 5, 1, Reason::Probe},
          {2000, noSample, 0, 0, 5, 2, Reason::Second},
          {3000, 10, 0, 0, 5, 2, Reason::Second},
-         {4000, noSample, 0, 0, 5, 1, Reason::Probe}},  // when samples stay away the ramp begins anew
+         {4000, noSample, 0, 0, 5, 1, Reason::Probe}},  // without new samples the limit starts again
     };
     for (const auto& steps : histories) {
         DownloadHddDiskState state;
@@ -67,7 +67,7 @@ TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
     EXPECT_EQ(released, 32'000);
 }
 
-// Neither size has to wait for all of the other.
+// Neither small nor large files have to wait for all of the others.
 TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInTheirTurn) {
     const QTemporaryDir folder;
     assumeDiskKind(folder.path(), DiskKind::Rotating);

@@ -20,7 +20,7 @@
 
 namespace {
 
-// A user of the same disk may have put it there.
+// Another user of this disk may have put a link at the partial file's name.
 TEST_F(InProgress, goesNotThroughALinkAtThePartialFilesName) {
     const QString victim = folder.filePath("victim");
     writeFile(victim, "precious");
@@ -45,7 +45,7 @@ TEST_F(InProgress, goesNotThroughALinkAtThePartialFilesName) {
     EXPECT_EQ(QStringList({"file.txt", "sid.CloudDownload", "victim"}), QDir(folder.path()).entryList(QDir::Files));
 }
 
-// What happens to a download between two runs, and how many of its bytes the second one may believe.
+// Something happens to a download between two runs. `believed` is how many of its bytes the second run may keep.
 TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
     const struct {
         const char* what;
@@ -112,7 +112,7 @@ TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
     }
 }
 
-// As FAT's 4 GiB.
+// Some disks limit the length of a file, as FAT does to 4 GiB.
 TEST_F(InProgress, nothingIsLeftOfAFileThatIsTooLongForItsDisk) {
     rlimit usual;
     ASSERT_EQ(0, getrlimit(RLIMIT_FSIZE, &usual));
@@ -131,7 +131,7 @@ TEST_F(InProgress, wrongBytesNeverGetTheName) {
         DownloadInProgress run = download();
         SliceDownloadQueue queue(device);
         ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
-        receive(queue, code == TransferResult::HashMismatch ? 2 : 3);  // one slice is a hole
+        receive(queue, code == TransferResult::HashMismatch ? 2 : 3);  // HashMismatch: the third slice is a hole
         if (code == TransferResult::SizeMismatch) QFile::resize(partial, content.size() + 1);
         EXPECT_EQ(code, finish(run, target).code);
         EXPECT_EQ("the old file", readFile(target));
@@ -140,7 +140,7 @@ TEST_F(InProgress, wrongBytesNeverGetTheName) {
     }
 }
 
-// A large file takes minutes, for which nobody waits who logs out.
+// Checking a large file takes minutes, and a logout can't wait for that.
 TEST_F(InProgress, aStoppedCheckLeavesTheBytesForTheNext) {
     DownloadInProgress run = download();
     SliceDownloadQueue queue(device);
@@ -151,7 +151,7 @@ TEST_F(InProgress, aStoppedCheckLeavesTheBytesForTheNext) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// A file left by a version that kept no notes may be from anywhere: its hash decides.
+// Older versions left partial files without notes. Nobody knows where their bytes come from, so the hash decides.
 TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     for (const bool isRight : {true, false}) {
         writeFile(partial, isRight ? content.left(700) : QByteArray(700, 'x'));
@@ -172,7 +172,7 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     EXPECT_EQ(0, offset) << "nothing could tell";
 }
 
-// After a loss of power a file may have its length, but not all of its bytes.
+// After a power cut a file may have its length, but not all of its bytes.
 TEST_F(InProgress, aStreamGoesOnFromTheFirstGap) {
     constexpr int written = 64 << 10;
     source.size = 3 * written;
@@ -210,7 +210,7 @@ TEST_F(InProgress, twoTasksNeverShareAFile) {
     EXPECT_EQ(0, other.prepareSlices(otherQueue, sliceSize));
 }
 
-// A lock there keeps out all other descriptors, also those that bring the bytes.
+// On a Windows share a lock would also keep out the descriptors through which this process writes the bytes.
 TEST_F(InProgress, aFileOnAWindowsShareIsntLocked) {
     isWindowsShare = true;
     qint64 offset = 0;
@@ -225,7 +225,7 @@ TEST_F(InProgress, aFileOnAWindowsShareIsntLocked) {
     isWindowsShare = false;
 }
 
-// After a stop the file is gone at once, and the same one may be wanted again before the old run has let go.
+// A stop deletes the partial file at once. The same file may be requested again before the stopped run has ended.
 TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
     qint64 offset = 0;
     DownloadInProgress stopped = download(), next(partial, "sid", "next task", source);
@@ -236,9 +236,9 @@ TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
     EXPECT_TRUE(QFile::exists(partial));
 }
 
-// The rows of a task that was held tell nothing any more once another one has begun the same file anew.
+// A paused task has rows about the partial file. They are worthless if another task has begun the file again since.
 TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
-    for (const bool hasNotes : {true, false}) {  // as the file system can
+    for (const bool hasNotes : {true, false}) {  // false: as on a disk that keeps no notes
         if (!hasNotes) source = {source.size, {}, {}, {}};
         SliceDownloadQueue queue(device);
         {
@@ -267,10 +267,5 @@ TEST_F(InProgress, aWholeContentIsTakenOnlyWhenItIsRight) {
     EXPECT_EQ(0, finish(run, target).code);
     EXPECT_EQ(content, readFile(target));
 }
-
-// It is complete, and about to get its name.
-// A kill has left the old file under the partial one's name, and it has another name elsewhere.
-// One that fails keeps no other from its place.
-// However many are forced to the disk at once, each that has lost its bytes is found.
 
 }  // namespace

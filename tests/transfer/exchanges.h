@@ -1,5 +1,5 @@
 #pragma once
-// Runs one download or upload to its outcome, as a slice of a file does, and counts what it says.
+// Runs one download or upload to its end, as for a slice of a file, and counts its outcomes.
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QEventLoop>
@@ -18,7 +18,7 @@
 
 struct Outcome {
     int code = -12345;
-    int count = 0;  // of outcomes; more than one is a fault
+    int count = 0;  // how many outcomes there were; more than one is a fault
     qint64 progress = -1;
     qint64 partSize = 0;
     bool isOnDisk = false;
@@ -29,7 +29,7 @@ struct Outcome {
     }
 };
 
-// Runs the loop until the outcome, and a little on, so that a second one would be seen.
+// Runs an event loop until the outcome, and a little longer, so that a second outcome would be seen.
 template <class Exchange>
 void runToOutcome(Exchange& exchange, Outcome& outcome, const std::function<void()>& start) {
     QEventLoop loop;
@@ -51,7 +51,7 @@ struct DownloadPart {
     QString url, path;
     qint64 start = 0, end = -1, done = 0;
     std::function<bool()> stopTest = nullptr;
-    std::function<void(FileDownloader&)> before = nullptr;  // it starts
+    std::function<void(FileDownloader&)> before = nullptr;  // called before the start
 };
 
 inline Outcome finishDownload(FileDownloader* downloader, const std::function<void()>& start) {
@@ -71,7 +71,7 @@ inline Outcome download(const DownloadPart& part) {
     return finishDownload(downloader, [=] { downloader->startDownload(); });
 }
 
-// The whole remote file from an offset on.
+// Downloads the remote file from an offset to its end.
 inline Outcome downloadWhole(const QString& url, const QString& path, qint64 offset = 0,
                              const QMap<QString, QString>& headers = {}) {
     auto* downloader = new FileDownloader(url, path, offset, nullptr, nullptr);
@@ -89,10 +89,10 @@ inline Outcome upload(FileUploader& uploader, const std::function<void()>& start
 inline int openHandles() { return int(QDir("/proc/self/fd").count()); }
 inline int threadCount() { return int(QDir("/proc/self/task").count()); }
 
-// Short pauses before retries, the service's certificates trusted, a folder whose disk is of the kind that a
-// test wants.
+// Makes pauses between tries short, trusts the service's certificates, and has a folder that seems to lie on this kind
+// of disk.
 struct TransferKit {
-    // A busy machine stands still for a while, which must not look like a server's silence.
+    // A busy machine may stand still for a while. That must not look like a silent server.
     static constexpr SocketExchange::Timing patient{20000, 2, 60000};
 
     explicit TransferKit(DiskKind disk = DiskKind::SolidState) {

@@ -1,12 +1,14 @@
 #pragma once
-// The system's calls that force files to the disk, for tests that want to see or to fail them.
+// Replaces system functions, such as those that write files through to the disk. So a test can count or fail them.
 #include <atomic>
 
-extern std::atomic<int> failingSyncs;  // so many files more turn out to have lost their bytes
-// Whether the next files seem to be on a disk of this machine, and how often all of it was written at once.
+extern std::atomic<int> failingSyncs;  // how many of the next calls report lost bytes
+// isDiskLocal: the next files seem to lie on a disk of this machine. failsAtOnce: the disk can't be written through as
+// a whole. writtenAtOnce: how often that was tried.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;
 extern std::atomic<int> writtenAtOnce;
-extern std::atomic<bool> isWindowsShare;  // whether they seem to be on one
-// Whether files have no second names, and two can't exchange theirs, as on many disks that a program shows.
+extern std::atomic<bool> isWindowsShare;  // files seem to lie on a Windows share
+// True: files can't have second names, and two files can't exchange theirs. Many disks that a program shows are like
+// this.
 extern std::atomic<bool> hasOneNameEach;
-extern std::atomic<bool> losesNames;  // whether folders can't be written
+extern std::atomic<bool> losesNames;  // folders can't be written through

@@ -126,7 +126,8 @@ TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {
     writeFile(target, "old");
     DownloadInProgress run = download();
     run.setReplaceable([this, old = fileStamp(target)](const QString&, const FileStamp& now) {
-        if (now == old && readFile(target) == "old") writeFile(target, "saved");  // right after somebody has looked
+        // The user saves the file right after it was checked.
+        if (now == old && readFile(target) == "old") writeFile(target, "saved");
         return now == old;
     });
     ASSERT_EQ(0, run.takeWhole(content));
@@ -135,6 +136,7 @@ TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {
     EXPECT_EQ(content, readFile(folder.filePath("file (1).txt")));
 }
 
+// A kill has left the replaced file under the partial file's name. The file has a second name elsewhere.
 TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
     source.contentHash.clear();
     source.revision.clear();
@@ -159,7 +161,7 @@ TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
     }
 }
 
-// Somebody has cleared away the partial file, and the next download of it has begun.
+// The partial file was deleted, and another download has begun one with the same name.
 TEST_F(InProgress, WhatAnotherDownloadHasBegunIsNotTakenForTheWhole) {
     DownloadInProgress run = download();
     SliceDownloadQueue queue(device);
@@ -182,7 +184,7 @@ TEST_F(InProgress, manyAreFinishedTogether) {
         all.append({runs.back().get(), target});
         ASSERT_EQ(0, runs.back()->takeWhole(content));
     }
-    // It was stopped, and is wanted again.
+    // The second download was stopped, and the same file is requested again.
     DownloadInProgress next(all[1].wanted + ".CloudDownload", "sid", "next task", source);
     qint64 offset = 0;
     ASSERT_EQ(0, next.prepareStream(0, offset));
@@ -194,6 +196,7 @@ TEST_F(InProgress, manyAreFinishedTogether) {
     EXPECT_EQ("the next one's first bytes", readFile(next.path()));
 }
 
+// The file that has lost its bytes must be found, even if all are written through to the disk together.
 TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
     const struct {
         const char* what;
@@ -260,7 +263,7 @@ TEST_F(InProgress, aDiskWithoutSecondNamesTakesFilesAndReplacesOnlyWhatMayGo) {
     hasOneNameEach = false;
 }
 
-// Whoever works on it would go on in a file without a name.
+// If the file were replaced, the other program would go on in a file without a name.
 TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     SliceTiming::set({1000, 5000, 3000, 1});
     writeFile(target, "old");
@@ -285,7 +288,7 @@ TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// From its first byte on: whoever opens it in between has it for good.
+// The new file must be private from its first byte on: a program that has opened it can go on reading it.
 TEST_F(InProgress, NobodyReadsWhatReplacesAPrivateFileWhoCouldNotReadThatOne) {
     writeFile(target, "diary");
     ASSERT_TRUE(QFile::setPermissions(target, QFile::ReadOwner | QFile::WriteOwner));

@@ -1,5 +1,5 @@
 #pragma once
-// A download of three slices, in a folder of its own.
+// A download in three slices, in a temporary folder.
 #include <gtest/gtest.h>
 
 #include <QCryptographicHash>
@@ -28,7 +28,7 @@ struct InProgress : testing::Test {
     }
     DownloadInProgress download() { return {partial, "sid", "task", source}; }
 
-    // What a coordinator does: bytes into the file, progress into the queue and the rows.
+    // Does the work of a coordinator: writes bytes into the file, and the progress into the queue and the rows.
     void receive(SliceDownloadQueue& queue, int slices, const QString& path = {}) {
         QFile file(path.isEmpty() ? partial : path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));

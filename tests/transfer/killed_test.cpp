@@ -1,6 +1,5 @@
-// Transfers whose process is killed or ended, again and again, and that go on from their checkpoints.
-//
-// The transfer runs in this same program, started once more with what it needs in its environment.
+// Processes are killed or ended during a transfer, and the next one goes on from the checkpoints. Each is this program
+// again, with its parameters in the environment.
 #include <gtest/gtest.h>
 
 #include <QProcess>
@@ -19,9 +18,9 @@ constexpr qint64 fileSize = 16_MiB + 3, sliceSize = 500000;
 QString given(const char* name) { return qEnvironmentVariable(name); }
 
 struct Killed : testing::Test {
-    // One run in a process of its own, killed at some moment after its first request for bytes; the first run
-    // can't finish before. Every third one is asked to end instead. Gives the run's result, or -2 when it was
-    // cut short.
+    // Runs the transfer in a process of its own, and kills it at some moment after its first request for bytes. Every
+    // third process is asked to end instead. Returns the run's result, or -2 if it was interrupted, as the first run
+    // always is.
     int runInProcess(const char* test, const QMap<QString, QString>& environment) {
         kit.cloud.clearFaults();
         kit.cloud.slow(4_MiB);
@@ -32,7 +31,7 @@ struct Killed : testing::Test {
         EXPECT_TRUE(process.waitForStarted());
         while (kit.cloud.requests("load/") == seen && !process.waitForFinished(1)) {
         }
-        // The longer it takes, the busier the machine.
+        // Later runs get more time: if the transfer needs so many, the machine is busy.
         const bool isAsked = runs % 3 == 0;
         if (!process.waitForFinished(int(random() % (200 + 50 * runs)))) {
             if (isAsked)

@@ -1,4 +1,3 @@
-// What is left behind when many files have gone through.
 #include <gtest/gtest.h>
 
 #include <thread>

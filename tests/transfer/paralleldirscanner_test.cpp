@@ -25,7 +25,7 @@ protected:
     }
     QTemporaryDir dir;
     ScanOptions options;
-    std::mutex mutex;  // guards the set
+    std::mutex mutex;  // guards `seen`
     QSet<QString> seen;
 };
 

@@ -1,5 +1,6 @@
 #pragma once
-// A proxy in this process that takes every host for the one it was given: HTTP's CONNECT and SOCKS 5.
+// A proxy in this process, for HTTP's CONNECT and SOCKS 5. Whatever host is requested, it connects to `targetPort` of
+// this machine.
 #include <poll.h>
 
 #include <QByteArray>
@@ -78,6 +79,6 @@ private:
     const quint16 targetPort;
     const LoopbackListener listener;
     std::atomic<bool> ending{false};
-    std::vector<std::thread> relays;  // the accepting thread's until it has ended
+    std::vector<std::thread> relays;  // `thread` alone uses them until it has ended
     std::thread thread;
 };

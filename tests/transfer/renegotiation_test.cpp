@@ -8,7 +8,7 @@
 #include "service/http/authority.h"
 
 namespace {
-// Serves one connection.
+// A TLS server for one connection.
 class TlsServer {
 public:
     TlsServer(SSL_CTX* context, const std::function<void(SSL*)>& serve)
@@ -31,7 +31,7 @@ private:
     std::thread thread;
 };
 
-// Gives what there is behind the request's head.
+// Reads until the request has its head and a body of this size. Returns all that has come.
 QByteArray readRequest(SSL* ssl, int bodySize, QByteArray text = {}) {
     char bytes[16384];
     while (text.indexOf("\r\n\r\n") < 0 || text.size() < text.indexOf("\r\n\r\n") + 4 + bodySize) {
@@ -49,15 +49,15 @@ void write(SSL* ssl, const QByteArray& bytes) {
 void shakeHandsAgain(SSL* ssl) {
     char byte;
     EXPECT_EQ(1, SSL_renegotiate(ssl));
-    EXPECT_EQ(1, SSL_do_handshake(ssl));  // only asks for it
-    SSL_peek(ssl, &byte, 1);              // comes back after the handshake, or with data that was under way
+    EXPECT_EQ(1, SSL_do_handshake(ssl));  // only requests the handshake
+    SSL_peek(ssl, &byte, 1);              // returns after the handshake, or with data that came before it
 }
 
 TEST(Renegotiation, DisturbsNoTransfer) {
     TransferKit kit;
     cloudservice::Authority authority;
     const auto context = authority.issue(cloudservice::Authority::Certificate::Good);
-    SSL_CTX_set_max_proto_version(context.get(), TLS1_2_VERSION);  // later ones have no such thing
+    SSL_CTX_set_max_proto_version(context.get(), TLS1_2_VERSION);  // later versions have no second handshake
     SSL_CTX_clear_mode(context.get(), SSL_MODE_AUTO_RETRY);
     writeFile(kit.path("ca"), authority.pem());
     setExtraCaFile(kit.path("ca"));

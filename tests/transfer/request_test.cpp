@@ -10,7 +10,7 @@ TEST(Request, HasItsFieldsInTheOrderThatServersKnow) {
     TransferKit kit;
     writeFile(kit.path("a"), QByteArray(2000, 'x'));
     ScriptedServer down(refusal);
-    // No scheme and no port 443: plain.
+    // An address without a scheme is plain HTTP, unless its port is 443.
     EXPECT_EQ(416, download({down.address("/a%20b?s=1%2F2&u=http://x"), kit.path("a"), 1000, 2999, 500}).code);
     EXPECT_EQ(
         "GET /a%20b?s=1%2F2&u=http://x HTTP/1.1\r\nHost: 127.0.0.1\r\nAccept-Encoding: *\r\n"
@@ -41,7 +41,7 @@ TEST(Request, GivenHeadersReplaceTheDefaultsAndStayInTheirLines) {
         listener.requests.last());
 }
 
-// The scheme alone decides, whatever else the address holds.
+// A scheme alone decides about TLS, whatever the rest of the address contains.
 TEST(Request, GoesOverTlsWhenTheSchemeSaysSo) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));

@@ -1,5 +1,5 @@
 #pragma once
-// Answers every request with the same bytes, in pieces, on the test's own thread.
+// Answers each request with the same bytes, in pieces, on the test's own thread.
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QTimer>
@@ -19,7 +19,7 @@ public:
     }
     QString address(const QString& path) const { return QString("127.0.0.1:%1%2").arg(server.serverPort()).arg(path); }
 
-    QList<QByteArray> requests;  // one a connection
+    QList<QByteArray> requests;  // one for each connection
 
 private:
     static bool isWhole(const QByteArray& request) {

@@ -1,5 +1,5 @@
 #pragma once
-// One run of a sliced transfer, from what the last run left to its result, as a disk manager does it.
+// One run of a transfer in slices, as a disk manager makes it: it goes on from the last run's progress.
 #include <QCryptographicHash>
 
 #include "checkpoints.h"
@@ -39,8 +39,8 @@ struct SlicedDownload {
 struct SlicedUpload {
     QString path;
     qint64 partSize;
-    std::function<QStringList()> newAddresses;               // of every part
-    std::function<QStringList()> newCdnAddresses = nullptr;  // a second one of each
+    std::function<QStringList()> newAddresses;               // returns one for each part
+    std::function<QStringList()> newCdnAddresses = nullptr;  // a second address for each part
     std::function<bool()> stopTest = nullptr;
     std::function<void(qint64 doneBytes)> onSpeed = nullptr;
 

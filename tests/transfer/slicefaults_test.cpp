@@ -1,7 +1,5 @@
-// Whole transfers against the service while things go wrong. After each run the file is right, or the code
-// says why not and the next run goes on; in the end every byte is compared.
-//
-// SlicedFaults strike at random places.
+// Whole transfers with faults at random places. After each run the file is right, or the code says why not and the next
+// run goes on. In the end all bytes are compared.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -17,7 +15,7 @@ constexpr qint64 fileSize = 3_MiB + 17, sliceSize = 300000;
 
 struct Fault {
     const char* what;
-    std::set<int> codes;  // that a run may end with, beside success
+    std::set<int> codes;  // codes that a run may end with, besides success
     std::function<void()> strike;
 };
 
@@ -25,13 +23,13 @@ struct SlicedFaults : testing::Test {
     SlicedFaults() {
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
-        SpdlogBridge::getInstance().logToConsole(level::off);  // a log file would fill the disk too
+        SpdlogBridge::getInstance().logToConsole(level::off);  // the limit for file sizes would also hit a log file
     }
 
     qint64 place(qint64 from = 0, qint64 to = fileSize) {
         return std::uniform_int_distribution<qint64>(from, to - 1)(random);
     }
-    Requests request() { return {{}, {}, int(place(1, 9))}; }  // one of the first that carry bytes
+    Requests request() { return {{}, {}, int(place(1, 9))}; }  // one of the first requests for file bytes
 
     void stall() {
         SocketExchange::Timing impatient = TransferKit::patient;
@@ -40,11 +38,11 @@ struct SlicedFaults : testing::Test {
         service.stallAfter(place());
     }
 
-    // Something happens once, when the transfer has come this far.
+    // Calls whileRunning once, when the transfer has reached `strikeAt`.
     void onSpeed(qint64 doneBytes) {
         if (whileRunning && doneBytes >= strikeAt) std::exchange(whileRunning, nullptr)();
     }
-    // No file may grow, or be written to, beyond this length.
+    // Lets writes beyond this length fail, in any file.
     static void fillDisk(qint64 length) {
         const rlimit limit{rlim_t(length), RLIM_INFINITY};
         setrlimit(RLIMIT_FSIZE, &limit);
@@ -54,7 +52,7 @@ struct SlicedFaults : testing::Test {
         setrlimit(RLIMIT_FSIZE, &limit);
     }
 
-    // Runs the transfer again and again, until it succeeds.
+    // Runs the transfer until it succeeds.
     void endure(const Fault& fault, const std::function<int()>& run) {
         strikeAt = place();
         fault.strike();
@@ -154,11 +152,11 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
         }
 }
 
-// The service has another, shorter file for a while, and nothing but the bytes could tell them apart.
+// For a while the service has another, shorter file. Only its length and bytes are different.
 TEST_F(SlicedFaults, nothingStaysOfAFileThatWasThereForAWhile) {
     const QByteArray planned = noise(fileSize);
     service.put("file", noise(fileSize - 1000, 2));
-    service.stallAfter(fileSize * 2 / 3);  // it can't end before it is stopped
+    service.stallAfter(fileSize * 2 / 3);  // so that the download is still running when it is stopped
     SlicedDownload download{kit.path("part"),
                             kit.path("file"),
                             {fileSize, {}, {}, "1"},
@@ -224,7 +222,7 @@ TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
                                           [&] { return stop.load(); },
                                           [&](qint64 done) { onSpeed(done); }};
                 const int result = sliced.run(checkpoints);
-                if (result == 509 || result == 511) {  // another file: another upload
+                if (result == 509 || result == 511) {  // the file has changed, so it needs a new upload
                     checkpoints.removeUpload("task");
                     upload = service.newUpload(QFileInfo(path).size(), sliceSize);
                 }
@@ -235,13 +233,13 @@ TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
         }
 }
 
-// The same over the task database in place of the tests' own rows.
+// Here the checkpoints lie in the real task database.
 TEST(SlicedTransfers, goOnFromTheTaskDatabase) {
     TransferKit kit;
     DbBase::setDataFolder(kit.folder.path());
     SliceTiming::set({1, 1, 1, 1});
     kit.cloud.put("file", fileSize);
-    kit.cloud.stallAfter(fileSize / 2 + 1);  // it can't end before it is stopped
+    kit.cloud.stallAfter(fileSize / 2 + 1);  // so that the download is still running when it is stopped
     std::atomic<bool> stop{false};
     SlicedDownload download{kit.path("part"),
                             kit.path("file"),

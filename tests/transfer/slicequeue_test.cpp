@@ -12,7 +12,7 @@
 
 namespace {
 
-// A disk that takes no more than so many bytes.
+// A disk that has room for `room` bytes.
 struct FullDisk : QBuffer {
     qint64 room = 0;
     qint64 writeData(const char* data, qint64 length) override {

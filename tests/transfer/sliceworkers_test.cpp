@@ -1,4 +1,4 @@
-// Workers that share a queue without a coordinator, against a server that does as it is told.
+// Workers that share a queue without a coordinator. The server answers as the test has told it.
 #include <QBuffer>
 
 #include "checkpoints.h"

@@ -1,4 +1,4 @@
-// Whatever goes wrong on the way: afterwards there are the right bytes or a clear code, told once.
+// Whatever goes wrong during a transfer: the bytes are right afterwards, or there is a clear code, and only one.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -30,14 +30,14 @@ constexpr qint64 fileSize = 700000;
 struct Trouble {
     const char* name;
     std::function<void(Cloud&, Random&)> arrange;
-    Codes codes;  // 0 is among them when the exchange can get over it
+    Codes codes;  // possible results; 0 means that the transfer can recover
     int inactivityMs = TransferKit::patient.inactivityMs;
 };
 
 const Requests all{{}, {}, 1, Requests::Always};
 
-// A stop test that never stops anything, but does something while the bytes are moving: an exchange asks
-// before it begins and before every piece.
+// Returns a stop test that never stops anything, but calls `act` once while bytes are moving. A transfer asks its stop
+// test before it begins, and before each piece.
 std::function<bool()> inTheMiddle(const std::function<void()>& act) {
     const auto calls = std::make_shared<std::atomic<int>>(0);
     return [=] {
@@ -60,7 +60,7 @@ const std::vector<Trouble> troubles{
     {"redirected", [](Cloud& cloud, Random&) { cloud.fail(302, all); }, {302}},
 };
 
-// What a server may say about the bytes of a download that isn't so.
+// Wrong things that a server may say about the bytes of a download.
 const std::vector<Trouble> lies{
     {"error page", [](Cloud& cloud, Random&) { cloud.errorPage(all); }, {-1}},
     {"whole file", [](Cloud& cloud, Random&) { cloud.answerRangeWithWholeFile(); }, {-1}},
@@ -118,7 +118,7 @@ TEST_P(Faults, LeaveADownloadRightOrRefused) {
             EXPECT_TRUE(isAmong(outcome.code, trouble)) << outcome.code;
             EXPECT_EQ(1, outcome.count);
             const QByteArray local = readFile(kit.path("a"));
-            // As many bytes as it reports are right, so that the next attempt can go on behind them.
+            // All bytes that it reports must be right, because the next attempt goes on after them.
             const qint64 good = qMax<qint64>(0, outcome.progress);
             EXPECT_EQ(outcome.code == 0, good == end - start + 1);
             EXPECT_TRUE(local.mid(int(start), int(good)) == remote.mid(int(start), int(good)));
@@ -135,19 +135,19 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
         QFile::remove(kit.path("a"));
         const QString url = kit.cloud.downloadAddress("a.bin", scheme);
         arrange(trouble);
-        if (random() % 2) kit.cloud.answerRangeWithWholeFile();  // then a cut one begins anew
+        if (random() % 2) kit.cloud.answerRangeWithWholeFile();  // then a download that was cut off begins again
         const Outcome outcome = downloadWhole(url, kit.path("a"));
         kit.cloud.clearFaults();
 
         EXPECT_TRUE(isAmong(outcome.code, trouble)) << outcome.code;
         EXPECT_EQ(1, outcome.count);
         const QByteArray local = readFile(kit.path("a"));
-        EXPECT_TRUE(remote.startsWith(local));  // the length is where a later attempt goes on
+        EXPECT_TRUE(remote.startsWith(local));  // the next attempt goes on at the end of this file
         EXPECT_EQ(outcome.code == 0, local.size() == remote.size());
     }
 }
 
-// A host may have an older copy there.
+// The host may have an older copy at the target.
 TEST_P(Faults, WhatWasThereStaysUntilSomethingTakesItsPlace) {
     kit.cloud.put("a.bin", "new");
     const QString url = kit.cloud.downloadAddress("a.bin", scheme);
@@ -162,7 +162,7 @@ TEST_P(Faults, WhatWasThereStaysUntilSomethingTakesItsPlace) {
     EXPECT_EQ("new", readFile(kit.path("a")));
 }
 
-// A network that wants a login first answers everything with its own page.
+// Some networks answer each request with their own login page.
 TEST_P(Faults, APageInPlaceOfTheRestLeavesWhatHasArrived) {
     const QByteArray remote = noise(fileSize);
     kit.cloud.put("a.bin", remote);
@@ -199,7 +199,7 @@ TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
     EXPECT_FALSE(send("four"));
 }
 
-// Some of the files are saved anew just when they have arrived.
+// Some of the files are saved again just after they were sent.
 TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
     constexpr int Count = 12, Size = 20000;
     kit.cloud.put("b.bin", noise(Size));
@@ -210,7 +210,7 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
                 [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
-    bool isSilent = false;  // then those under way wait until the others have been told
+    bool isSilent = false;  // true: the server is silent, and three files give up when all others are reported
     int asked = 0;
     const auto sendAll = [&] {
         std::map<int, int> told;
@@ -302,18 +302,18 @@ TEST_P(Faults, LeaveAnUploadStoredOrRefused) {
         }
 }
 
-// Whenever it comes, by the stop test, by a call or from another thread.
 TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
     const QByteArray bytes = noise(fileSize);
     kit.cloud.put("a.bin", bytes);
     writeFile(kit.path("up"), bytes);
     for (int round = 0; round < 12; ++round) {
-        kit.cloud.clearFaults();  // a cut that a stop forestalled must not add to the next ones
+        kit.cloud.clearFaults();  // removes a cut that hasn't happened because the transfer was stopped before
         kit.cloud.slow(20 * fileSize);
         const int delayMs = int(pick(random, 0, 60));
         SCOPED_TRACE(delayMs);
         writeFile(kit.path("a"), {});
-        if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));  // it may be waiting for its next attempt
+        // Then the transfer may be waiting for its next attempt.
+        if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));
         std::atomic<bool> stop{false};
         DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
         part.stopTest = [&] { return stop.load(); };
@@ -368,7 +368,7 @@ TEST_P(Faults, OfTheDiskAreTold) {
     const auto before = std::signal(SIGXFSZ, SIG_IGN);
     rlimit old{};
     getrlimit(RLIMIT_FSIZE, &old);
-    for (const qint64 room : {qint64(1), 1_MiB, 4_MiB - 1}) {  // the last write is the only one to fail
+    for (const qint64 room : {qint64(1), 1_MiB, 4_MiB - 1}) {  // with the last value only the last write fails
         writeFile(kit.path("a"), {});
         const rlimit tight{rlim_t(room), old.rlim_max};
         setrlimit(RLIMIT_FSIZE, &tight);
@@ -386,7 +386,6 @@ INSTANTIATE_TEST_SUITE_P(Everywhere, Faults,
                                          std::tuple(DiskKind::SolidState, Cloud::Https),
                                          std::tuple(DiskKind::Rotating, Cloud::Http)));
 
-// Whoever stops a download removes its file, and wouldn't hear of another one.
 TEST(TransferFaults, TheHeadOfAnAnswerStaysAsItCame) {
     auto* downloader = new FileDownloader("http://127.0.0.1/a", "a", 0, nullptr, nullptr);
     downloader->addRef();
@@ -397,11 +396,12 @@ TEST(TransferFaults, TheHeadOfAnAnswerStaysAsItCame) {
     downloader->release();
 }
 
+// The caller deletes the file after a stop. If the download made a new one, nobody would delete that.
 TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));
     writeFile(kit.path("a"), {});
-    const auto isStopped = [&, asked = 0]() mutable {  // it comes right after the first question
+    const auto isStopped = [&, asked = 0]() mutable {  // the stop comes right after the first question
         if (++asked == 1) QFile::remove(kit.path("a"));
         return asked > 1;
     };
@@ -411,7 +411,7 @@ TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     EXPECT_FALSE(QFile::exists(kit.path("a")));
 }
 
-// The system's clock for files is coarse: a change right after the last one may bear the same time.
+// File times are coarse. A file that changes twice in a moment may get the same time again.
 void makeOlder(const QString& path) {
     QFile file(path);
     file.open(QIODevice::ReadWrite);
@@ -469,10 +469,10 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     FileUploader uploader(kit.cloud.httpsExpired() + path, kit.path("a"), 0, 999, nullptr);
     EXPECT_EQ(13, upload(uploader).code);
     setExtraCaFile({});
-    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // a kept connection doesn't get round it
+    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // a kept connection must not get around this
 }
 
-// Its error is number 0, which mustn't be taken for a success.
+// Qt's number for this error is 0, which must not be taken for a success.
 TEST(TransferFaults, ARefusedConnectionIsAFailure) {
     TransferKit kit;
     writeFile(kit.path("a"), noise(1000));
@@ -490,7 +490,7 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
     writeFile(kit.path("up"), remote);
     QUrl url(kit.cloud.downloadAddress("a.bin"));
     TestProxy proxy{quint16(url.port())};
-    url.setHost("cloud.test");  // the proxy alone knows it
+    url.setHost("cloud.test");  // only the proxy knows this host
     auto& wrapper = *Singleton<CProxyWrapper>::instance();
     const auto kinds = {QNetworkProxy::HttpProxy, QNetworkProxy::Socks5Proxy};
     for (const auto kind : kinds) {
@@ -504,10 +504,10 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
                               fileSize - 1, nullptr);
         EXPECT_EQ(0, upload(uploader).code);
         EXPECT_TRUE(kit.cloud.finishUpload(task.id, "b.bin"));
-        EXPECT_EQ(served, proxy.served);  // it went on over the download's connection
+        EXPECT_EQ(served, proxy.served);  // the upload has used the download's connection
     }
 
-    // After all that is counted: a failure sends a probe through the proxy, too.
+    // This comes after the counting, because a failure sends a probe through the proxy, too.
     idleconnections::closeAll();
     proxy.refuses = true;
     for (const auto kind : kinds) {
@@ -550,7 +550,7 @@ TEST(TransferFaults, NothingIsLeftAfterThousandsOfSmallTransfers) {
     for (int i = 0; i < 500; ++i)
         for (const auto scheme : {Cloud::Http, Cloud::Https}) both(scheme);
     const auto isAllGone = [&] { return openHandles() <= handles && threadCount() <= threads; };
-    for (int i = 0; i < 2000 && !isAllGone(); ++i) QThread::msleep(10);  // the service ends its side, too
+    for (int i = 0; i < 2000 && !isAllGone(); ++i) QThread::msleep(10);  // the service has to close its side, too
     EXPECT_LE(openHandles(), handles);
     EXPECT_LE(threadCount(), threads);
 }

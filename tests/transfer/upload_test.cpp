@@ -44,7 +44,7 @@ TEST(Upload, PostsWithTheHeadersItIsGivenAndAgainAfterACut) {
                                          {"Range", QString("bytes=0-%1").arg(local.size() - 1)},
                                          {"contentSize", QString::number(local.size())},
                                          {"uploadtaskID", task.id},
-                                         {"Content-Length", "7"},  // the body's length is the uploader's own affair
+                                         {"Content-Length", "7"},  // ignored: the uploader sets the body's real length
                                          {"Accept-Encoding", "*"},
                                          {"Empty", ""}};
     EXPECT_EQ(0, upload(uploader, [&] { uploader.startUpload(FileUploader::POST, headers); }).code);
@@ -52,7 +52,7 @@ TEST(Upload, PostsWithTheHeadersItIsGivenAndAgainAfterACut) {
     EXPECT_EQ(local, kit.cloud.read("a.bin"));
     EXPECT_FALSE(kit.cloud.seen().last().headers.contains("empty"));
     EXPECT_EQ("identity",
-              kit.cloud.seen().last().headers["accept-encoding"]);  // so that a refusal can be read
+              kit.cloud.seen().last().headers["accept-encoding"]);  // so that the body of a refusal can be read
 }
 
 TEST(Upload, LeavesTheCdnAtItsFirstFailure) {
@@ -71,14 +71,14 @@ TEST(Upload, LeavesTheCdnAtItsFirstFailure) {
 }
 
 TEST(Upload, ShowsHowMuchOfALargePartHasBeenSent) {
-    constexpr qint64 size = 64_MiB;  // more than the sockets take when nobody reads
+    constexpr qint64 size = 64_MiB;  // more than the connection's buffers hold
     TransferKit kit;
     SliceTiming::set({5, 20, 1, 1});
     Checkpoints checkpoints;
     writeFile(kit.path("a"), {});
     ASSERT_TRUE(QFile::resize(kit.path("a"), size));
     const Cloud::Upload task = kit.cloud.newUpload(size);
-    kit.cloud.stallAfter(1_MiB);  // it can't end before it is stopped
+    kit.cloud.stallAfter(1_MiB);  // so that the upload is still running when it is stopped
     std::atomic<qint64> sent{0};
     const SlicedUpload upload{kit.path("a"),
                               size,

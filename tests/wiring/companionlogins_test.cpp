@@ -36,7 +36,7 @@ TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
         tellCompanions(RequestLayer::Classic, Account);
         for (const companion::Remote* const process :
              {static_cast<const companion::Remote*>(&sync), static_cast<const companion::Remote*>(&backup), &remote}) {
-            // A link greets with the login, too, and perhaps only now with the first one.
+            // A new link tells the login as well, perhaps still the first one.
             EXPECT_TRUE(eventually([&] { return process->waitFor("updateAccount").last()["Token"] == token; }));
             process->forget();
         }
@@ -58,7 +58,7 @@ TEST_F(CompanionLogins, AnAccountThatWasLeftIsNotHandedOut) {
     AccountManager::instance()->deleteLoginAccount("13700000000", true);
 }
 
-// While the companion hears of one login, the account may leave, and the host may give up the link.
+// While the companion is told of a login, the account logs out, and the host destroys the link.
 TEST_F(CompanionLogins, OneThatHasEndedIsTracelessAndALinkInUseLivesOn) {
     const Program sync("syncDisk.exe", {{"updateAccount", companion::Manner::IsSilent}});
     CCloudSyncZone::instance();

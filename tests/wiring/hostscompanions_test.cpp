@@ -1,4 +1,4 @@
-// Only hosts call these members, to end a companion or to clear something in it. The other companion hears nothing of it.
+// Hosts call these functions to end one companion, or to clear something in it. The other companion must not notice.
 #include "companion/remote.h"
 #include "disk/clouddiskmanager.h"
 #include "facade/icloud.h"
@@ -42,7 +42,7 @@ TEST_F(HostsCompanions, WhatAHostEndsOrClearsIsOfTheCompanionThatItMeans) {
             EXPECT_TRUE(eventually([&] { return meant.process() == 0; }));
         }
         EXPECT_NE(other.process(), 0);
-        CCloudSyncZone::destroy();  // else it might still take the next program for this one
+        CCloudSyncZone::destroy();  // otherwise the next case could still use the link to this program
         CCloudBackupZone::destroy();
     }
 }

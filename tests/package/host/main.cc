@@ -1,4 +1,4 @@
-// outside SETTINGS ACCOUNT PASSWORD FILE: uploads the file, shows the root folder and downloads FILE.copy.
+// outside SETTINGS ACCOUNT PASSWORD FILE: uploads the file, lists the top of the disk and downloads FILE.copy.
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QJsonDocument>
@@ -35,7 +35,7 @@ int main(int argc, char** argv) {
     file.size = QFileInfo(path).size();
     CloudNetUploadPDSResponse upload;
     require(drive->getUploadFilePDSUrl(file, upload) == 0, "announcing the upload");
-    if (!upload.m_bRapidUpload && !upload.m_bExist) {  // else the service has these bytes, and all is done
+    if (!upload.m_bRapidUpload && !upload.m_bExist) {  // otherwise the service has the content already
         CloudNetUploadFilePDSRequest bytes;
         bytes.url = upload.m_strUploadUrl;
         bytes.taskId = upload.m_strUploadId;

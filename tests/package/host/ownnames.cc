@@ -1,5 +1,5 @@
-// Classes that are called like some inside the library; they must not meet. Their members don't end by
-// themselves when somebody takes them for the others.
+// Classes of the host that are called like some inside the library. If the library used one of them, the program would
+// abort.
 #include <cstdlib>
 #include <string>
 
@@ -20,7 +20,7 @@ struct SqlQuery {
 SqlQuery::~SqlQuery() { std::abort(); }
 bool SqlQuery::next() { std::abort(); }
 
-// One that a host may use, too: the library keeps to its own all the same.
+// The library offers its own ThreadPool to hosts. If a host has another one, the library must still use its own.
 struct ThreadPool {
     ThreadPool(unsigned, unsigned, int, const char*);
     virtual ~ThreadPool();

@@ -35,7 +35,7 @@ protected:
     Singleton() = default;
     ~Singleton() = default;
 
-    static int lockForCreation() { return 0; }  // by default there is no such lock
+    static int lockForCreation() { return 0; }  // T can have its own, see above; by default it locks nothing
 
 private:
     static T* create() {

@@ -39,7 +39,7 @@ public:
         thumbnailPath,
         thumbnailUrl,
         transferUrl,
-        sidAgain,  // the same column a second time
+        sidAgain,  // stands for the column sid, too
         createTime,
         updateTime,
         taskStartTime,
@@ -105,8 +105,8 @@ public:
 protected:
     CloudDb();
     virtual ~CloudDb() = default;
-    // Singleton locks the database file by this before it creates the store. Otherwise two threads could wait for each
-    // other: a thread may ask for this store within a transaction of CloudDiskDb, which has locked the same file.
+    // Locks the database file. Singleton calls this before it creates the store. Otherwise two threads could wait for
+    // each other: a thread may first use this store within a transaction of CloudDiskDb, which locks the same file.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: it has none

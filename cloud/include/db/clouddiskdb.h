@@ -67,8 +67,8 @@ public:
     // new row replaces that task's row.
     int add(CloudFileBasePtr task);
 
-    // These members change rows. A QDateTime is stored in seconds. They return false if a field is unknown, and then
-    // write nothing, or if a statement fails. They also return true if the task has no row.
+    // These members change rows. A QDateTime is stored in seconds. If a field is unknown, they write nothing and return
+    // false. They also return false if a statement fails, but true if the task has no row.
     bool modifyStatus(int id, int status);
     bool modify(int id, int field, const QVariant& value);
     bool modify(const QString& lsid, int field, const QVariant& value);
@@ -108,8 +108,8 @@ public:
 
     // --- Tasks: upkeep ---
 
-    // Makes unique indexes, so that a folder task can't get two rows for the same item. If there are such rows already,
-    // only the oldest one stays.
+    // Makes unique indexes, so that no two rows can be for the same file or folder in a folder task. If there are such
+    // rows already, only the oldest one stays.
     void deDuplicateSubTask();
     // Repairs tasks of older versions: changes the size of top folders from 0 to -1, which means "unknown".
     bool updateDownUpTaskListFolderSize();
@@ -194,8 +194,8 @@ public:
 protected:
     CloudDiskDb();
     virtual ~CloudDiskDb();
-    // Singleton locks the database file by this before it creates the store. Otherwise two threads could wait for each
-    // other: a thread may ask for this store within a transaction of CloudDb, which has locked the same file.
+    // Locks the database file. Singleton calls this before it creates the store. Otherwise two threads could wait for
+    // each other: a thread may first use this store within a transaction of CloudDb, which locks the same file.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: there is none
@@ -213,7 +213,7 @@ private:
     std::atomic<bool> lsidsAreUnique{false};
 };
 
-// Does what it does for every singleton, with one exception: destroy() runs the deferred writes that are left, and they
-// still get the store that is being destroyed. Otherwise they would create a new one.
+// Works as for every singleton, with one exception: destroy() runs the deferred writes that are left, and they still get
+// the store that is being destroyed. Otherwise they would create a new one.
 template <>
 CloudDiskDb* Singleton<CloudDiskDb>::instance();

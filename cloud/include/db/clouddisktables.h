@@ -11,6 +11,6 @@ const TaskTable& deletedTasks();  // copies of deleted tasks; each copy has a ne
 const Table<SliceDownloadInfo>& downloadSlices();
 const Table<SliceUploadInfo>& uploadSlices();
 const Table<ChangeSkinInfo>& skins();
-const Table<HistoryVideoList>& playHistory();  // both stores have this table
+const Table<HistoryVideoList>& playHistory();  // in CloudDiskDb and in CloudDiskPDSDb
 
 const TaskTable& pdsTasks();  // in CloudDiskPDSDb; its SQL name is the same as that of downUpTasks()

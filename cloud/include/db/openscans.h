@@ -20,8 +20,8 @@ struct OpenScan {
     int accountId = -1;
     QString sid = {};  // sid of the node nodeId, in case that the tree loses the node
     int operType = 0;
-    int isHeld = 0;   // 1 if the user has paused everything since: new transfers of this scan are paused, too
-    int reached = 0;  // download: id of the last file in the folder that has its transfer; the scan goes on after it
+    int isHeld = 0;   // 1 after "pause all": new transfers of this scan are paused, too
+    int reached = 0;  // download: files up to this node id have their transfer; the scan goes on after them
 };
 
 const Table<OpenScan>& openScans();  // a constant, made on first use

@@ -32,7 +32,7 @@ public:
 
     // Returns whether the record can be stored: every CloudFile can, a CloudFolder only if its nodeType is NodeFolder.
     static bool canKeep(const CloudFileBasePtr& record);
-    // Returns the new row's id. Returns -1 if canKeep() is false, or if the insert fails or is ignored.
+    // Returns the new row's id, or -1 if canKeep() is false or the row can't be added.
     int insert(DbBase& db, const CloudFileBasePtr& record) const;
     // Like insert(). With lookFirst it first looks for a row with the record's account, pid, netCatalogType and name.
     // If there is one, it returns the id of that row and inserts nothing.

@@ -88,7 +88,7 @@ public:
     qint64 docPreviewLoginReport(const QString& account, bool online);
 
     // ---- sending the client's log to the service (classicmanager_log.cpp) ----
-    int uploadLogFile(H5UploadLogParam&);  // 0 or -1
+    int uploadLogFile(H5UploadLogParam&);  // returns 0, or -1 on failure
     QString getUploadLogFileUrl(const H5UploadLogParam&);
     QJsonObject QstringToJson(const QString& text);
 
@@ -121,7 +121,7 @@ public:
 
 protected:
     struct Facts {
-        bool knowsKind113;         // knows the pages' second type for photos; else that is an ordinary folder
+        bool knowsKind113;         // knows the pages' type 113 (photos); else it counts as an ordinary folder
         bool takesRoute;           // a page may choose the address for a batch task
         bool takesTicketSource;    // a page may choose what a ticket is for
         bool tellsSignInFailure;   // returns the error if a login for a web page fails; else 0 and an empty address
@@ -134,8 +134,8 @@ protected:
     virtual ~ClassicManager();
 
     using Net = QSharedPointer<CloudNetBase>;
-    // Return a client that is logged in, or null; `code` then tells why. NodesOwnType as businessType means that of the
-    // node.
+    // Return a client that is logged in, or null; `code` then tells why. As businessType, NodesOwnType stands for the
+    // node's own.
     static constexpr int NodesOwnType = 20;
     Net getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType);
     static Net clientFor(const QString& account, int businessType);
@@ -155,8 +155,8 @@ protected:
     // Lists the next part of a folder of the personal disk or the safe box, with up to three tries. Returns 0 for the
     // last part, and CloudNetBase::MorePages for those before.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&, int& total);
-    // Lists the whole folder, unless mustStopListing() ends that. MorePages: the service's list doesn't end, and nodes
-    // has what arrived.
+    // Lists the whole folder. Returns ListingStopped if mustStopListing() has ended that. Returns MorePages if the
+    // service's list never ends; then nodes has what arrived.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
     // Starts a batch task at the service of that space.
@@ -169,7 +169,7 @@ protected:
     virtual const TaskBook& book() const = 0;  // the tasks that this manager transfers
     // These return an empty text if the account isn't known.
     virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;
-    virtual QString accountOf(int id) const = 0;  // id of a node, or of a user as pages name them
+    virtual QString accountOf(int id) const = 0;  // CloudManager: a node's id; CloudDiskManager: a user's id in pages
     virtual QString chosenDownloadDir() const = 0;
 
     // Sends a signed request to the log service, without a login.

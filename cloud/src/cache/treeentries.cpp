@@ -18,7 +18,7 @@ constexpr int EntriesAtOnce = 250;  // loaded in one part; in between other thre
 
 // Returns the CloudDb::Field for a field of the task table (CloudDiskDb::Field), or NoSelector if the tree has none.
 int treeField(int taskField) {
-    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // the tree's column has another address
+    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // the tree stores the big thumbnail's address
     return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
 }
 
@@ -28,7 +28,8 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     QString path = QFileInfo(file.getlocalPath()).path(), folder;
     const int chosen = file.getdownRootDir().size();
     if (file.operType == OperDownload) return path.size() > chosen ? path.left(path.indexOf('/', chosen + 1)) : folder;
-    // An upload makes folders with the same names at the service, from the requested folder down.
+    // An upload gives its folders at the service their local names. So the highest folder whose name still matches
+    // counts as the requested one.
     CloudFileBasePtr above = tree.at(file.realDownloadId);
     while (above && path.size() > 1 && above->getname() == QFileInfo(path).fileName()) {
         folder = path;
@@ -38,7 +39,8 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     return folder;
 }
 
-// By requested folder: the id of the first task for a file in it. Turns uses this id as the folder's number.
+// The number of each requested folder, by its path. Turns wants lower numbers for older requests, so this is the id of
+// the first task that was queued from the folder.
 Guarded<QHash<QString, int>>& firstOnes() { return lasting<firstOnes>(); }
 
 Turns::Kind kindOf(int id) {
@@ -99,14 +101,15 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // reads long lists before the lock, for which other threads may be waiting
+    tree.getUploadListFolder(node);  // reads long lists now, so that the lock below isn't held meanwhile
     {
-        const auto step = treeStore().hold();  // importOldTasks() holds it, too, while it asks whose lists these are
+        const auto step = treeStore().hold();  // importOldTasks() must not import these lists for ICloudDisk meanwhile
         const int account = tree.accountId(node);
         const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
         if (!up || !down) return false;
         if (!loaded.contains(account)) {
-            // Marks the lists as those of ICloud, but only once. So later, transfers go on even if the disk is full.
+            // Marks the lists as those of ICloud, so that ICloudDisk doesn't import them. This is written only once:
+            // later calls have to succeed even if the local disk is full.
             const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
             if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
             loaded << account;
@@ -116,8 +119,8 @@ bool TreeEntries::load(int node) {
                 unread.enqueue({{stopped->id, account, Direction::Up}, {}});
         }
     }
-    // If another thread calls load() meanwhile, it loads parts as well. It can't wait for this thread, because it may
-    // hold the store, which this thread needs.
+    // Several threads may load parts at the same time. The second one can't just wait for the first: it may hold the
+    // store's lock, which the first one needs for each part.
     while (loadPart()) {
     }
     return true;
@@ -128,7 +131,7 @@ bool TreeEntries::loadPart() {
     if (unread.isEmpty()) return false;
     const auto [list, ids] = unread.dequeue();
     if (ids.isEmpty()) {       // the whole list: it is split into parts
-        tree.relist(list.id);  // ICloudDisk may have imported some of its tasks and deleted their rows
+        tree.relist(list.id);  // reads the list again: ICloudDisk may have imported some tasks and deleted their rows
         const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
         book().expect(all.size());
         for (int first = 0; first < all.size(); first += EntriesAtOnce)
@@ -160,7 +163,7 @@ void TreeEntries::clear() {
     const bool areWritten = rows().flush();  // before the lock, as another thread's write may need it
     std::shared_ptr<void> entries;           // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
-    if (!areWritten)  // the next login reads the rows, so this notes that they are outdated
+    if (!areWritten)  // the next login reads the rows, so addDue() notes what is still to be written
         for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
     entries = book().clear();
     emptyQueues();
@@ -168,10 +171,10 @@ void TreeEntries::clear() {
     unread.clear();
 }
 
-// ---- ends ----
+// ---- ending a task's run ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    if (code != task::Ok) return run->end(code);  // a failure changes no list
+    if (code != task::Ok) return run->end(code);  // only finished transfers move to another list
     return m_ends.end(treeStore(), run, code, [this](const std::vector<CommonEnds::End*>& all) {
         QVector<TaskRunPtr> runs;
         for (const CommonEnds::End* each : all) runs << each->run;
@@ -181,8 +184,8 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
 }
 
 QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code) {
-    // A full disk can undo the transaction. Then addDue() below notes the changes again. The lock is held until then,
-    // or another thread could read the old lists from the table.
+    // If the local disk is full, the transaction is undone, and addDue() notes what is still to be written. The lock is
+    // held until then. Otherwise another thread could read the old lists from the table.
     const auto step = treeStore().hold();
     DbTransaction transaction(treeStore());  // a kill can't come between a task's end and the change of its list
     const QVector<Ending> endings = TaskRun::endAll(runs, code);
@@ -194,14 +197,14 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
         entry->settaskStartTime(now);
         tree.write(entry, {});  // all fields, as an earlier write may have failed
     }
-    if (!transaction.commit())  // all writes in it are undone
+    if (!transaction.commit())  // all its writes are undone, so note them for later
         for (const TaskRunPtr& run : runs) tree.m_state->addDue(run->task(), {});
     return endings;
 }
 
 TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     Nodes kept;
-    QMap<int, QVector<int>> ids;  // by the id of their new list
+    QMap<int, QVector<int>> ids;  // ids of the finished transfers, by the list that they move to
     for (const CloudFileBasePtr& entry : finished) {
         tree.forgetDownload(*entry);
         if (entry->businessType == SafeBoxSpace) {

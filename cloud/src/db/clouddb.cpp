@@ -22,7 +22,7 @@ struct KindColumns {
         for (const QString& column : written) fields << treeNodes().selectorOf(column);
     }
     ColumnSet<CloudFileBase, Kind> written, read;
-    QVector<int> fields;  // the selectors of the written columns
+    QVector<int> fields;  // the written columns, as numbers of CloudDb::Field
 };
 struct AllColumns {
     KindColumns<CloudAccount> account;

@@ -42,7 +42,7 @@ namespace {
 // Sets sourceLsid, the lsid of the top folder, for tasks that only know the folder right above them. Handles the rows
 // whose id is greater than `before` and at most `last`. `above` has the plsid of each folder task by its lsid.
 bool learnTops(DbBase& db, int before, int last, const QHash<QString, QString>& above) {
-    constexpr int MostLevels = 256;  // in damaged rows, two folders may each be the parent of the other
+    constexpr int MostLevels = 256;  // ends the loop below if damaged rows name each other as parent
     QVector<QPair<int, QString>> tops;
     SqlQuery rows(db.db());
     rows.run("SELECT id, plsid FROM DownUpTasks WHERE id>? AND id<=? AND ifnull(sourceId, -1)<0 AND sourceLsid=''",
@@ -75,7 +75,7 @@ void CloudDiskDb::learnSourceLsids() {
         query.finish();
         return last;
     };
-    QHash<QString, QString> above;  // the plsid of each folder by its lsid: there may be no index over the lsid yet
+    QHash<QString, QString> above;  // the plsid of each folder by its lsid: the table may have no index for that yet
     query.run("SELECT lsid, plsid FROM DownUpTasks WHERE nodeType=?", int(NodeFolder));
     while (query.next()) above[query.stringValue(0)] = query.stringValue(1);
     int done = 0;

@@ -166,8 +166,8 @@ QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int a
         page += downUpTasks().list(*this, children + rank + " ORDER BY taskStartTime DESC, id DESC LIMIT ?", accountId,
                                    rootLsid, limit - page.size());
     }
-    // With fewer rows than were counted, a group couldn't be read. Return nothing, as the rest would seem to be the
-    // whole page.
+    // If a statement has failed, there are fewer rows than were counted. Then return nothing, as the rest would seem to
+    // be the whole page.
     return page.size() < std::min(limit, total) ? QVector<CloudFileBasePtr>() : page;
 }
 

@@ -52,8 +52,8 @@ const TaskTable& downUpTasks() {
                 {"idx_unique_lsid", "lsid", Index::EveryStart, true},
                 {"idxDownUpSourceLsidTransfer", "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
                 {"idx_account_taskstart", "accountId, taskStartTime DESC"},
-                // This index only has the tasks without an id at the service. If it had the others, too, each file that
-                // gets its id would also change a page somewhere else in the index.
+                // This index only has the tasks without an id at the service. If it had the others, too, SQLite would
+                // have to write one more page of the database for each file that gets its id.
                 {"idx_seqno_sid", "seqNo, sid", Index::EveryStart, false, "sid IS NULL OR sid=''"},
             },
             {
@@ -134,8 +134,8 @@ const TaskTable& pdsTasks() {
             {"parallelHashCtxPartOffset", "INTEGER", Db::parallelHashCtxPartOffset},
             {"exist", "INTEGER", Db::exist},
         };
-        // The columns above are for hosts. Records are stored in the columns that every task table has, so add those. A
-        // column that is in both lists is made only once.
+        // Hosts change the columns above by modify(). Records are stored in the columns that every task table has, so
+        // add those. A column that is in both lists is made only once.
         for (TaskColumn common : firstTaskColumns()) {
             const auto own = std::find_if(columns.begin(), columns.end(),
                                           [&](const TaskColumn& column) { return column.name == common.name; });

@@ -137,8 +137,8 @@ bool DeferredWrites::writeBatch(Writes& batch, int start) {
     return false;
 }
 
-// Writes the batch in smaller transactions, because these need less room on the disk. Returns false if even a single
-// write fails. This write and all later ones stay in the batch.
+// Writes the batch in smaller transactions, because these need less room on the local disk. Returns false if a write
+// fails even in a transaction of its own. Then this write and all later ones stay in the batch.
 bool DeferredWrites::writeInSteps(Writes& batch, int start) {
     const auto smaller = [](std::size_t step) { return std::max<std::size_t>(step / 8, 1); };
     for (std::size_t step = smaller(batch.size()); !batch.empty();) {

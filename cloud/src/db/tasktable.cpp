@@ -155,7 +155,7 @@ QVector<CloudFileBasePtr> TaskTable::readAll(SqlQuery& rows) const {
         if (rows.intValue(nodeTypePlace) == NodeFolder) {
             auto folder = QSharedPointer<CloudFolder>::create();
             folderRead.read(rows, *folder);
-            // A download's top folder is stored with its final size.
+            // A download's top folder is stored with its final size: the sum of its files mustn't replace that.
             if (folder->operType == OperDownload && folder->size > 0 && folder->getsourceLsid().isEmpty())
                 folder->fixedTotalSize = folder->size;
             records << folder;

@@ -66,7 +66,7 @@ bool ClassicManager::immediatelySync() { return sync().immediatelySync(); }
 int ClassicManager::sendLogoutToSyncDisk(const QString& account) { return sync().logoutAccount(account); }
 int ClassicManager::clearSyncTaskRec(const QString& account) { return sync().clearSyncTask(account); }
 
-// The backup disk may refuse to close while it is working. Only the disk's manager then ends its process.
+// The backup disk may refuse to close while it is working. Then only CloudDiskManager ends its process.
 bool ClassicManager::closeBackupDiskExe() {
     if (backup().closeCloudSyncDiskExe() == 0) return true;
     if (!m_facts.isOfDisk) return !backup().isRunning();

@@ -15,7 +15,7 @@ namespace {
 constexpr int AlbumKind = 112, AlbumContentKind = 110, PhotoKind = 113;
 const QString DriveRoot = QStringLiteral("00019700101000000001");
 
-// Requests name items in these spaces by their ids. In shared spaces most requests name them by their paths.
+// On the personal disk and in the safe box, requests name items by their ids, in other spaces mostly by their paths.
 bool isOwnSpace(int businessType) { return businessType == PersonalSpace || businessType == SafeBoxSpace; }
 
 QString firstPath(const QStringList& files, const QStringList& folders) {
@@ -38,10 +38,11 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// Returns whether the service would put the items on the personal disk by mistake:
-// - Batch tasks of families and groups take every other kind of space for the personal disk.
-// - Batch tasks of the personal disk name a folder but no space. Most spaces have the same id for their root, so the
-//   service takes it for the root of the personal disk.
+// Returns whether the service would put the items on the personal disk by mistake. `client` is the space whose client
+// sends the request:
+// - A family's or group's client can only name a space of its own kind or the personal disk.
+// - The personal disk's client names the target folder, but not its space. Most spaces have the same id for their root,
+//   so the service would take it for the root of the personal disk.
 bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
     const int to = request.destType;
     const bool isOfItsKind = to == client || (isFamilySpace(to) && isFamilySpace(client));
@@ -183,7 +184,7 @@ qint64 ClassicManager::rename(const H5RenameParam& param, QString& problem, QStr
     return code;
 }
 
-// ---- facts ----
+// ---- disk size and versions of a file ----
 
 qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
     const auto info = QSharedPointer<CloudDiskInfo>::create();
@@ -296,7 +297,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
 }
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
-    constexpr int ShortestWithFolder = 4;  // parts of an item's path; a shorter path is sent whole
+    constexpr int ShortestWithFolder = 4;  // with fewer ids a path is sent whole, else without the item's own id
     const bool byId = isOwnSpace(param.businessType) || isFamilySpace(param.businessType);
     opCloudContentReq request;
     request.taskType = 2;
@@ -314,7 +315,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // The disk's manager can't move anything into the safe box: its client offers no batch tasks.
+    // CloudDiskManager can't move anything into the safe box by a batch task: the safe box's client refuses them all.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

@@ -63,7 +63,7 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
         return REFUSED(net::Failed) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
     qint64 code = net::Failed;
     const Net client = CloudNetFactory::create(param.account, param.type, {}, &code);
-    if (!client) return code;  // the exact code: after the next login, tasks that lacked a login go on
+    if (!client) return code;  // not just Failed: tasks that fail for want of a login go on after the next one
 
     FileVector page;
     QString folderPath;

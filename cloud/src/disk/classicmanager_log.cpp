@@ -68,7 +68,7 @@ QString ClassicManager::getUploadLogFileUrl(const H5UploadLogParam& param) {
 int ClassicManager::uploadLogFile(H5UploadLogParam& param) {
     constexpr int Refused = -1, LastGoodCode = 299;
     param.time = QDateTime::currentMSecsSinceEpoch();
-    H5UploadLogParam request = param;  // param keeps its account, because the caller may try again with it
+    H5UploadLogParam request = param;  // a copy for the encoded account, because the caller may try again with param
     request.account = QString::fromLatin1(param.account.toUtf8().toBase64());
     const QString url = getUploadLogFileUrl(request);
     if (url.isEmpty()) return Refused;

@@ -45,7 +45,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
     const bool isBoxed = file.businessType == SafeBoxSpace;
     if (!isSharedSpace(file.businessType) && !isBoxed)
         return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
-    // A page may request a file without naming its folder.
+    // A page may have requested the file without naming its folder. In the safe box it can't be found then.
     if (isBoxed && file.getpsid().isEmpty()) return result::NotInCloud;
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
     const QString folder = path.endsWith(own) ? path.chopped(own.size()) : path;

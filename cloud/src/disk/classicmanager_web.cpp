@@ -106,8 +106,8 @@ ClassicManager::Net ClassicManager::clientForPage(const QString& account, const 
     return account.isEmpty() ? Net() : clientFor(account, spaceOfAddress(url));
 }
 
-// Doesn't replace an existing file. The new file gets its name only when it is complete. The address may be anybody's,
-// so the request tells nothing about this computer.
+// Doesn't replace an existing file. The new file gets its name only when it is complete. The address may lead to any
+// server, so the request has none of the headers that describe this client.
 int ClassicManager::downloadFileNotLogin(const QString& url, const QString& localPath) {
     if (url.isEmpty() || localPath.isEmpty() || QFileInfo::exists(localPath)) {
         CLOUD_LOG(level::debug) << " not downloaded, url = " << urlForLog(url) << ", path = " << localPath;

@@ -12,7 +12,7 @@
 
 using TaskColumn = Column<CloudFileBase>;
 
-// Every column of a transfer task, in table order. The selectors are the numbers of CloudDiskDb::Field.
+// Every column of a transfer task, in table order. They are numbered as in CloudDiskDb::Field.
 const QVector<TaskColumn>& taskColumns();
 
 // The columns that are written and read for files and folders alike, in every task table.

@@ -23,7 +23,7 @@ constexpr int treeRoot = -2;  // the parent of all accounts; it has no row
 constexpr char uploadListName[] = "upload list", downloadListName[] = "download list", finishListName[] = "finish list",
                virtualListName[] = "virtual upload list", stoppedListName[] = "stopped list";
 
-const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; its selectors are those of CloudDb::Field
+const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; CloudDb::Field numbers its columns
 
 int nodeTypeOf(int treeType);       // returns a NodeType
 const QVector<int>& folderTypes();  // the types of nodes that are folders at the service

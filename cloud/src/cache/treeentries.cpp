@@ -160,7 +160,7 @@ bool TreeEntries::loadPart() {
 }
 
 void TreeEntries::clear() {
-    const bool areWritten = rows().flush();  // before the lock, as another thread's write may need it
+    const bool areWritten = rows().flush();  // done before locking: another thread's write may need the lock
     std::shared_ptr<void> entries;           // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
     if (!areWritten)  // the next login reads the rows, so addDue() notes what is still to be written

@@ -65,8 +65,7 @@ std::string behindLast(char separator, const std::string& parameter) {
     return usableInFileName(parameter.substr(parameter.rfind(separator) + 1));
 }
 
-// Returns a parameter of the decoded address as "name=value". It is only searched between the first "?" and the second
-// one.
+// Returns a parameter of the decoded address as "name=value". Only looks between the first "?" and the second one.
 std::string decodedParameter(const std::string& url, const std::string& name) {
     const auto pieces = split(percentDecoded(url), '?');
     return pieces.size() < 2 ? std::string() : firstWith(split(pieces[1], '&'), name);

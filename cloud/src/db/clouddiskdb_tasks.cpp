@@ -141,8 +141,8 @@ int CloudDiskDb::getDownUpTaskCount(int accountId) {
     return rows.next() ? rows.intValue(0) : 0;
 }
 
-// Runs one statement for each group of states. The index already has the rows of a state in the order of the page, so
-// SQLite needn't read and sort all files of the folder.
+// Runs one statement for each state. The index already has the rows of a state in the order of the page, so SQLite
+// needn't read and sort all files of the folder.
 QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid,
                                                                            bool isUpload, int limit, int& total) {
     total = 0;

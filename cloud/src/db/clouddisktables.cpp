@@ -134,8 +134,8 @@ const TaskTable& pdsTasks() {
             {"parallelHashCtxPartOffset", "INTEGER", Db::parallelHashCtxPartOffset},
             {"exist", "INTEGER", Db::exist},
         };
-        // Hosts change the columns above by modify(). Records are stored in the columns that every task table has, so
-        // add those. A column that is in both lists is made only once.
+        // The columns above are for hosts. Records are stored in the columns that every task table has, so add those. A
+        // column that is in both lists is made only once.
         for (TaskColumn common : firstTaskColumns()) {
             const auto own = std::find_if(columns.begin(), columns.end(),
                                           [&](const TaskColumn& column) { return column.name == common.name; });

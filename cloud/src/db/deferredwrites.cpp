@@ -105,8 +105,8 @@ void DeferredWrites::dropAccepted() {
     if (!dropped.empty()) CLOUD_LOG(level::critical) << " writes are lost, count = " << dropped.size();
 }
 
-// Writes all that is accepted. Returns false if a write can't be written, for example because the disk is full. This
-// write and all later ones then stay in `accepted`, in their order.
+// Runs all writes in `accepted`. Returns false if one can't be written, for example because the local disk is full.
+// This write and all later ones then stay in `accepted`, in their order.
 bool DeferredWrites::runAccepted() {
     if (!store->isOpen() && !store->isUnfinished()) {
         dropAccepted();  // the database can't be opened, so they could never run
@@ -138,7 +138,7 @@ bool DeferredWrites::writeBatch(Writes& batch, int start) {
 }
 
 // Writes the batch in smaller transactions, because these need less room on the local disk. Returns false if a write
-// fails even in a transaction of its own. Then this write and all later ones stay in the batch.
+// isn't even possible in a transaction of its own. Then this write and all later ones stay in the batch.
 bool DeferredWrites::writeInSteps(Writes& batch, int start) {
     const auto smaller = [](std::size_t step) { return std::max<std::size_t>(step / 8, 1); };
     for (std::size_t step = smaller(batch.size()); !batch.empty();) {

@@ -12,7 +12,7 @@ CCloudBackupZone& backup() { return *CCloudBackupZone::instance(); }
 
 }  // namespace
 
-// The sync folder's program ends with the host. Without a connection it isn't asked to: that would only delay the end.
+// The sync folder's program ends with the host. Without a connection, asking it to end would only delay the host's end.
 ClassicManager::~ClassicManager() {
     if (CCloudSyncZone::isInstanceExist() && isSyncDiskConnected()) closeCloudSyncDiskExe();
 }
@@ -35,7 +35,7 @@ qint64 ClassicManager::OperateTranslateNSD(const H5TransferOperateNSDReq& reques
 bool ClassicManager::sendAccountData(const QString& account) { return sync().updateAccount(account) != 0; }
 int ClassicManager::setSyncDiskConfig(SyncDiskConfig& config) { return sync().setSyncConfig(config); }
 
-// Waits up to two seconds for the connection, because the host may have just started.
+// Waits up to two seconds for the connection to the sync folder's program, as the host may have just started.
 int ClassicManager::setSyncDiskConfig(int, QString account, QString syncDiskPath, int status, int reason) {
     constexpr int Looks = 3, PauseMs = 1000;
     for (int look = 0; !isSyncDiskConnected(); ++look) {

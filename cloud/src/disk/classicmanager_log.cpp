@@ -19,7 +19,7 @@ const Request ToLogService = Request("ClassicManager::askLogService", "")
                                  .envelope(Request::Envelope::None)
                                  .confidential();
 
-// The signature covers all values as texts. In the body, the service wants those in `numbers` as numbers.
+// The signature is made from texts only. But in the body, the service wants the parameters in `numbers` as numbers.
 QByteArray asJson(const Params& params, const QStringList& numbers) {
     QJsonObject body;
     for (auto it = params.begin(); it != params.end(); ++it)

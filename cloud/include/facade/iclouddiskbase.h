@@ -124,8 +124,8 @@ public:
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
-    // A file replaces the local file of the same name, unless somebody changes that during the download. If a folder's
-    // name is taken, it gets a number.
+    // A file replaces the local file of the same name, unless somebody changes that file meanwhile. If a folder's name
+    // is taken, it gets a number.
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                    const QString& sessionId);
     int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);
@@ -380,8 +380,9 @@ private:
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
                         const std::function<void()>& call);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
-    // Carry out the scan of a folder on the mounted drive. outOfReach: 0, or the code with which the scan fails at
-    // once, because the service hasn't answered the scan before it.
+    // Carry out the scan of a folder on the mounted drive. If it breaks off, lookIntoMounted() returns ScanBrokenOff,
+    // and lookIntoRequested() returns what the caller of the request gets. outOfReach: 0, or the code with which the
+    // scan fails at once, because the service hasn't answered the scan before it.
     qint64 lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach = 0);
     qint64 lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
     // Prepares an unfinished folder task for another scan, because the folder was requested again. Returns false if the
@@ -396,8 +397,8 @@ private:
     void forgetDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     bool forgetUploadsThatEnded();  // if no upload is unfinished, empties the batch and returns true
     void forgetDownloadsThatEnded();
-    // Adds a download task. If the same file is being downloaded already, its task goes on, and node is set to that. No
-    // task is needed if openLocalExistFile() returns true.
+    // Adds a download task. If the same file is being downloaded already, its task goes on, and `node` is set to that.
+    // If openLocalExistFile() returns true, the host opens a local copy, and no task is added.
     int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
     void noteSpeed(bool isUpload, qint64 speed, qint64 remaining, qint64 total);
     void restartSpeedStatistic();  // the caller holds m_addDownloadLock

@@ -32,7 +32,8 @@ namespace {
 constexpr int NodesAtOnce = 1000, PauseBetweenMs = 100;
 
 struct SentFile {
-    // The first member, so that it is destroyed after the run. It has a copy of m_use, so endWork() waits for both.
+    // Has a copy of m_use, and endWork() waits until all copies are gone. As the first member it is destroyed last, so
+    // endWork() waits for the run, too.
     std::function<void()> tell;
     TaskRunPtr run;
 };
@@ -67,8 +68,8 @@ struct ICloudBase::UploadScan {
     QVector<QString>* failedFolders = nullptr;  // if set, the host is told of failed folders, too
     int isOfficeFile = 0;
     OpenRequest request{Direction::Up};
-    // List entries for files whose local path is a folder now, by placeOf(). A folder that couldn't be read has such an
-    // entry, too.
+    // Ids of old list entries that are removed when the folder at their local path is uploaded, by placeOf(). Such an
+    // entry is for a file that was at this path before, or for the folder itself if it couldn't be read.
     QHash<QString, int> former = {};
     QSet<int> listed = {};  // parent folders that were listed for this request
 
@@ -80,7 +81,8 @@ struct ICloudBase::UploadScan {
         request.goOn({}, scans);
         return scans;
     }
-    // Names the local file and its target folder. Not by the folder's node id, because each request makes a new node.
+    // Returns a key for the local file and its target folder. The folder's node id can't be part of it, because each
+    // request of a page makes a new node.
     static QString placeOf(const CloudFileBase& upload) {
         return QStringList{upload.getlocalPath(), upload.getpsid(), QString::number(upload.businessType),
                            upload.getbusinessRootSid()}
@@ -264,8 +266,8 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
     const auto isUnwanted = [&scan] { return !scan.isWanted(); };
     qint64 refusal = task::Ok;
-    // The target folder has no sid while it is created again for a file of an earlier request. It also has none if the
-    // process was killed at that.
+    // If the target folder has no sid, another thread is creating it again at the service, or the process was killed
+    // during that. bringBack() waits for the other thread, or creates the folder itself.
     const auto awaitPlace = [&] {
         const FilePtr place = tree().at(folder);
         if (refusal != task::Ok || !place || !place->getsid().isEmpty()) return;
@@ -275,7 +277,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     };
     FolderContents contents(path, folder, awaitPlace);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
-    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // 0, unless the files have no target folder
+    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // why the target folder is missing, or 0
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         leaveOut(due, path, code, scan);
@@ -448,7 +450,8 @@ int ICloudBase::doUpload(int id) {
 // Scans a list entry whose local path is a folder. Either the folder couldn't be read before, or it has replaced a
 // file.
 int ICloudBase::scanAgain(const FilePtr& entry) {
-    // The request begins before the run, so that a "stop all" ends at least one of them.
+    // Begin the request before taking the run. Then a "stop all" always ends at least one of the two, and the folder
+    // isn't uploaded.
     UploadScan scan{nullptr, 0, OpenRequest(Direction::Up, newTaskLsid(), book().era(Direction::Up))};
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
@@ -509,7 +512,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
 
 void ICloudBase::endSent() {
     constexpr milliseconds TimeForMore(10);
-    if (sentFiles()->empty()) return;  // an earlier call has ended these files, too
+    if (sentFiles()->empty()) return;  // an earlier call has already ended all sent files
     sleep(TimeForMore);
     const std::vector<SentFile> files = sentFiles().take();
     const QVector<Ending> endings =

@@ -41,7 +41,7 @@ void giveUp(const QStringList& requests) {
         if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
 }
 
-// The new isHeld of requests whose rows couldn't be changed yet. The store's lock guards them.
+// Requests to whose rows isHeld couldn't be written yet, each with the new value. The store's lock guards them.
 QHash<QString, bool>& held() { return lasting<held>(); }
 void hold(const QString& request, bool isHeld) {
     if (store().run("UPDATE OpenScans SET isHeld=? WHERE request=?", int(isHeld), request))
@@ -120,7 +120,7 @@ int OpenRequest::admit(const QVector<CloudFileBasePtr>& entries, const std::func
     if (!isHeld()) return add();
     for (const CloudFileBasePtr& entry : entries) entry->status = task::status(task::State::Held, m_direction);
     const int code = add();
-    // If a file was in the list already, add() has started its old entry.
+    // Files that were in the list already aren't paused: add() has started their old entries.
     book().pause(TreeEntries::keys(idsOf(entries)));
     return code;
 }
@@ -176,5 +176,5 @@ void OpenRequest::replace(const OpenScan& done, Scans& found) {
         scan.id = openScans().insert(store(), scan);
     }
     if (transaction.commit()) return;
-    for (OpenScan& scan : found) scan.id = -1;  // they have no rows
+    for (OpenScan& scan : found) scan.id = -1;  // the rollback has removed their rows
 }

@@ -15,8 +15,8 @@ public:
     using Scans = QVector<OpenScan>;
 
     explicit OpenRequest(Direction direction);
-    // For a request whose result no caller waits for. `key` is from leftOf() if a login continues the request, else it
-    // is new.
+    // For a request whose result no caller waits for. `key` names the request in the table of open scans. If a login
+    // continues an old request, it is one of leftOf(), else a new one.
     OpenRequest(Direction direction, const QString& key, Era era);
     // Deletes the rows that are left. But they stay, so that the next login continues the request,
     //  - if the request was interrupted: then isWanted() is false;
@@ -34,33 +34,34 @@ public:
     static void holdAll(int account, Direction direction, bool isHeld);
     static void writeDue();  // repeats changes of rows for which the local disk was full
 
-    // isAnySearching() is true as long as anybody keeps what search() returns. Each request does so, and a login until
-    // it has continued the interrupted requests.
+    // An object or thread that looks for files to transfer keeps the result of search() meanwhile. isAnySearching()
+    // returns true until all of them have released it.
     static std::shared_ptr<void> search();
     static bool isAnySearching();
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
-    // Returns 0, or the code with which the service couldn't be reached. Then the other folders fail with it at once,
-    // or the caller would wait for a time-out at each. If no caller waits, this is always 0 and each folder is tried:
-    // the user would have to start each failed one.
+    // Returns the code with which this request couldn't reach the service, or 0. The request's other folders then fail
+    // with that code at once, so that the caller doesn't wait for a time-out at each. If no caller waits, this is
+    // always 0, and each folder is tried: the user would have to start each failed one.
     qint64 outOfReach() const { return m_outOfReach; }
     void hasFailed(qint64 code);  // notes a failure for outOfReach() and the destructor
 
     Scans left();  // the rows that are left; none if another thread works on this request
     // Call these two in the transaction that adds the transfers. replace() deletes the row of `done` and adds those of
-    // `found`. reach() notes that only the files up to this node have their transfers. If the local disk has no room
-    // for the rows, the request goes on without them.
+    // `found`. reach() stores in the row of `due` that the files up to `node` have their transfers, so that an
+    // interrupted scan goes on after that file. If the local disk has no room for the rows, the request goes on without
+    // them.
     void replace(const OpenScan& done, Scans& found);
     static void reach(const OpenScan& due, int node);
     // Calls add(), which adds these transfers, and returns its code. After a "pause all" the transfers are paused, too.
     int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
-    // Calls replace() for a scan without transfers, unless the request isn't wanted any more.
+    // Like replace(), for a scan that has no transfers to add. Does nothing if isWanted() is false.
     void goOn(const OpenScan& done, Scans& found);
 
 private:
     bool isHeld() const;
-    const std::shared_ptr<void> m_search = search();  // released after the destructor has corrected the rows
+    const std::shared_ptr<void> m_search = search();  // keeps isAnySearching() true until the destructor has run
     const Direction m_direction;
     const Era m_era;
     const QString m_key;

@@ -108,8 +108,8 @@ Sessions& diskSessions() {
     return only;
 }
 
-// A thread that already holds the session doesn't wait for the clicks, because a login or logout may be waiting for
-// this thread.
+// Carries out waiting clicks on "pause all" and "start all" first, but not if this thread already holds the session:
+// the clicks might wait for a login or logout that waits for this thread.
 std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
                                                           const std::function<bool(const Session&)>& isMeant) {
     if (!diskSessions().isHeldByMe()) m_bulk->settle();
@@ -119,7 +119,7 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks
     return isHere ? session : nullptr;
 }
 std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
-    const QString owner = MailAccount::find(userId).account;  // empty: the host has user ids of its own
+    const QString owner = MailAccount::find(userId).account;  // empty: an id of the host's own, which can't be checked
     return sessionFor(tasks, [&](const Session& session) {
         const bool isWithoutNumber = session.userId == Nobody;
         return userId != Nobody &&
@@ -133,7 +133,7 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionOf(const QString& account,
 
 void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
 
-// Returns whether these are the tasks of the session's account. A host may have loaded those of another one itself.
+// Returns whether these are the tasks of the session's account. A host may have loaded another account's tasks.
 static bool areOf(const Session& session, const TaskStore& tasks) {
     return tasks.accountId() == session.userId && tasks.accountName() == session.account;
 }
@@ -145,7 +145,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         return {};
     }
     const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
-    m_bulk->settle();  // clicks that still wait mean the tasks that are loaded now
+    m_bulk->settle();  // carries out waiting clicks before the tasks are exchanged
     {
         QMutexLocker lock(&m_textLock);
         if (!diskSessions().isOutdated(turn)) m_account = account;
@@ -170,8 +170,8 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
     return session;
 }
 
-// Returns whether the task has ended and its top folder has no task any more. The process may have been killed while it
-// deleted both: the row of a task that has a run is deleted last.
+// Returns whether the task has ended, but its top folder's task is gone. That happens if the process is killed while it
+// deletes both, because the row of a task that has a run is deleted last.
 static bool isForsaken(const FilePtr& task) {
     const QString root = task->getsourceLsid();
     return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);

@@ -53,7 +53,7 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
         }
         if (!isOver) continue;
         const bool hasArrived = task::state(task->status) == task::State::Finished ||
-                                task::hasArrived(task->status2);  // also if the user has cleared it from the list
+                                task::hasArrived(task->status2);  // still true after the user has cleared the list
         if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
@@ -73,10 +73,10 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     }
     const QVector<QString> lsid{known->getlsid()};  // not the id, which a task without a row doesn't have yet
     const bool isPaused = task::isPaused(known->status);
-    // A logout that failed may have left this gate shut.
+    // A logout that failed may have left the gate for uploads shut.
     if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
-    // From now on the service is asked again whether the folder was moved or renamed. This comes first, because the
-    // folder's last files may be uploaded within a moment.
+    // Somebody may have moved or renamed the folder at the service. Its uploads check that, but trust an answer for
+    // some seconds. Now they ask again. This comes first, because the last files may be uploaded within a moment.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!lookThroughAgain(cache(), known)) return false;

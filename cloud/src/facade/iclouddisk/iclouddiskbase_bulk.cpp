@@ -182,7 +182,7 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         const Standstill standstill(direction);
         const Keys onDisk = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
-        // Before the disk's are stopped, which takes long if there are many. Meanwhile the user may request new ones.
+        // Listed before the disk's tasks are stopped: that may take long, and what the user requests meanwhile goes on.
         const QVector<int> onMountedDrive = mountedTransfers(direction, userId);
         if (type == pages::UploadList) {
             stopUpload(onDisk, false);

@@ -104,7 +104,7 @@ int ICloudDiskBase::stop(const QVector<QString>& lsids, int type, bool isMount) 
     return 0;
 }
 
-// ---- the pages' entry ----
+// ---- commands from the host's pages ----
 
 namespace {
 enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
@@ -179,7 +179,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
 int ICloudDiskBase::delCreateDirTaskDBCache() {
     CloudDiskDb& db = *CloudDiskDb::instance();
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
-    QSet<QString> finishedBatches;  // all folders of an upload belong to the same batch
+    QSet<QString> finishedBatches;  // so that the database is asked only once for each batch
     const auto isBatchFinished = [&](const QString& batch) {
         if (finishedBatches.contains(batch)) return true;
         if (db.getChildFileUnFinishTaskNum(batch) != 0) return false;

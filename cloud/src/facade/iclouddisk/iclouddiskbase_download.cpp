@@ -87,7 +87,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isNew = false;
         const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
-        // If nothing was stopped, another request has just downloaded the same file, so nothing is lost.
+        // If nothing was stopped, the file was refused because another request has just downloaded it.
         if (code == download::Refused && isStopped()) refused.append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);

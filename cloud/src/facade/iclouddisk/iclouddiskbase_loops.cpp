@@ -154,7 +154,7 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
 bool ICloudDiskBase::endTransferThreads() {
     m_bulk->settle();  // else a "pause all" that the user has just clicked would be lost
     signalTransferThreads();
-    TransferFacade::setCurrent(nullptr);  // only now that no scan can begin: without the façade it would fail
+    TransferFacade::setCurrent(nullptr);  // not earlier: a scan that begins without the façade fails
     return awaitTransferThreads();
 }
 

@@ -27,8 +27,8 @@
 
 static MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
-// With these codes a requested file, or something in a requested folder, has no task. No list shows that, so the
-// request has to return the code.
+// Returns whether the code means that a requested file, or something in a requested folder, has got no task. No list
+// shows that, so the request has to return the code.
 static bool isLoss(int code) { return code == task::DiskFull || code == task::StopRequested; }
 
 // ---- uploads ----
@@ -72,7 +72,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     QVector<int> codes(paths.size(), task::StopRequested);
     QVector<TaskScanPtr> scans(paths.size());
     for (int i = 0; i < paths.size(); i++) {
-        // Adds tasks even if a failed logout has left the queue stopped: they wait there.
+        // A logout may have stopped the queue since and then failed. The tasks are added all the same, and wait there.
         if (!session->isOver && drive().book().era(Direction::Up) == era)
             codes[i] = mountUploadCreateDirEx(-1, {}, psid, paths[i], outPaths, seqNo, businessType, h5CatalogType,
                                               serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
@@ -134,7 +134,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     stopFormer(drive(), *task);
     drive().addNodetoDB({task}, era);
     if (task->id == -1) return int(task::DiskFull);
-    if (!drive().at(task->getlsid()))  // refused, perhaps because another request has just added the same
+    if (!drive().at(task->getlsid()))  // refused, perhaps because another request has just added the same upload
         return isOnItsWay() ? int(code) : int(task::StopRequested);
     rememberUploads({task});
     if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
@@ -180,7 +180,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
                 download::chooseFileName(*task.staticCast<CloudFile>(), target, names);
             result = folder ? mountAddDownloadFolder(folder, target, target, era, &scan)
                             : mountDoAddDownloadBase(task, target, target, 0, era);
-            // Perhaps it was refused because another request has just added the same folder.
+            // Another request may have just added the same folder. Then that task goes on.
             if (folder && result == task::StopRequested) isOnItsWay();
         }
         if (scan) scans.append(scan);
@@ -189,7 +189,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
         if (code && task->id == -1) isWhole = false;         // without a row no list shows that it has failed
-        if (code != download::ListFull || folder) continue;  // a folder stands in the list as failed
+        if (code != download::ListFull || folder) continue;  // the list shows a folder that has failed this way
         pushTransferListError(code, 0, 0);
         break;
     }
@@ -280,7 +280,7 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
     const QString lsid = task->getlsid();
     const bool isFolder = task->nodeType == NodeFolder;
     const TaskScanPtr scan = isFolder ? drive().book().beginScan(lsid, true) : nullptr;
-    // The folder may be paused, or a scan that runs now may have missed something. Then it's scanned later.
+    // No scan could begin, for example because the folder is paused or is already being scanned. It's scanned later.
     if (isFolder && !scan) drive().book().askScan(lsid);
     call();
     if (scanOfCaller) *scanOfCaller = scan;
@@ -308,8 +308,8 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReac
         isUpload ? rememberUploads(tasks) : rememberDownloads(tasks);
     };
     const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
-    // Breaks off a login that may be necessary before the folders are listed. Otherwise a logout would have to wait for
-    // it. The listings themselves have a Patience of their own.
+    // The library may have to log in again before it can list the folders. If the scan is revoked, this breaks off that
+    // login, so that a logout needn't wait for it. The listings themselves have a Patience of their own.
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
     qint64 code = outOfReach ? outOfReach : task::codeOf([&] {
         return isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);

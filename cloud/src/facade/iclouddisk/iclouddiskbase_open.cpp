@@ -48,8 +48,8 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
     if (openMode == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &localPath);
 }
 
-// Returns what other accounts have downloaded to the places where copies of this file should lie. Such a download may
-// have replaced our copy. Without its task, its file would seem to be our copy, edited by the user.
+// Returns other accounts' downloads to the local paths to which this account has downloaded the file. They may have
+// replaced its copy. If findCopy() didn't know them, it would take their files for copies that the user has edited.
 static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<FilePtr>& tasks) {
     QVector<FilePtr> others;
     for (const FilePtr& task : tasks) {
@@ -64,7 +64,7 @@ bool ICloudDiskBase::openLocalExistFile(CloudFile& task, const QString& dir) {
     const int openMode = task.openMode;
     if ((openMode != 1 && openMode != 2) || task.accountId == -1) return false;
     const auto tasks =
-        cache().book().all() + CloudMountCache::instance()->book().all();  // files of both drives are opened in dir
+        cache().book().all() + CloudMountCache::instance()->book().all();  // opened files of both drives lie in `dir`
     const download::Copy copy = download::findCopy(dir, task, tasks + ofOthersInPlaceOf(task, tasks));
     if (copy.path.isEmpty()) return false;
     notifyOpenFile(openMode, copy.path);

@@ -21,7 +21,7 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
     if (!keys.isEmpty()) cache().book().queueWhenReady(keys);
 }
 
-// Does the same as callWaiting(), and logs each task. Only for what the user has chosen: a scan finds too many files.
+// Does the same as callWaiting(), and logs each task. Not for what scans find: that is too much to log.
 static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
     const bool isUpload = direction == OperUpload, isWritten = SpdlogBridge::getInstance().isWritten(level::info);
     const auto line = [isUpload](level::Level importance) {

@@ -30,16 +30,16 @@ static void forgetRetries(const Keys& lsids) {
     for (const QString& lsid : lsids) RetryTaskRegistry::instance().Remove(lsid);
 }
 
-// Stops the tasks and everything below them. If nothing unfinished is left in a top folder, it's stopped, too, or it
-// finishes: a download does so if files have arrived. Returns all tasks that this call has stopped.
+// Stops the tasks and everything below them. If nothing unfinished is left in a top folder, it's stopped, too, but
+// a download's folder in which files have arrived is finished. Returns all tasks that this call has stopped.
 static Tasks stopInBook(const Tasks& named) {
     Tasks all = commands::withAllBelow(named);
     const QSet<CloudFileBasePtr> known(all.begin(), all.end());
     const auto roots = gathered<QSet<QString>>(named, &CloudFileBase::getsourceLsid);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
-    // A folder below another one is finished as soon as it exists. In a download it's stopped all the same if a scan
-    // may still find files for it.
+    // Leaves out what had ended before, except finished folders. A download's folder is finished as soon as it exists,
+    // but the book stops it all the same if a scan may still find files for it.
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(lsidsOf(named));
@@ -49,7 +49,7 @@ static Tasks stopInBook(const Tasks& named) {
 }
 
 // Returns the stopped folders that the list of ended transfers may show: those that the user has stopped, and top
-// folders in which nothing was left.
+// folders in which nothing unfinished was left.
 static Tasks foldersToKeep(const Tasks& named, const Tasks& stopped) {
     const QSet<CloudFileBasePtr> wanted(named.begin(), named.end());
     return filtered(stopped, [&wanted](const CloudFileBasePtr& task) {
@@ -155,7 +155,7 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 // ended, too.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
-    // The page on which the user has clicked may be old, and the file may have been requested again since.
+    // The user may have clicked on an old page. If the file was requested again since, it isn't cleared.
     if (isFile(task)) return !isUnfinished(task);
     if (isFruitless && by == By::Lsids) return true;
     const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);

@@ -157,7 +157,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (!task) {
             const FilePtr asked = askedFor(request, path), known = cache().book().onItsWay(*asked);
             if (known)
-                goOnWith(known, notifyFlag);  // another request has just added the same
+                goOnWith(known, notifyFlag);  // another request has just added the same upload
             else if (!(cache().book().era(Direction::Up) == request.era))
                 refused.append(asked);
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
@@ -199,7 +199,7 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
 // NoCode.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
-    bool isOfDisk = true;  // only read errors of the local disk, for which pages have no message
+    bool isOfDisk = true;  // true while all problems are read errors (Damaged): pages have no message for them
     QVector<QString> kept;
     QVector<FilePtr> failed;
     same::FolderNames names;

@@ -18,7 +18,7 @@ public:
     bool need(const CloudFileBasePtr& task);
 
 private:
-    QHash<QString, bool> m_isDue;  // by the lsid of the top folder
+    QHash<QString, bool> m_isDue;  // whether a scan is due, by the lsid of the top folder
 };
 
 // Returns the ended tasks that no list shows, with everything below them.

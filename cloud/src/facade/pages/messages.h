@@ -39,8 +39,8 @@ void resetLists();
 
 // ---- requests ----
 
-// Returns whether a page's request names another known user than the current one. While the user changes, such requests
-// come too late or too early.
+// Returns whether a page's request is for another user who is known on this computer. While the user changes, requests
+// may still come for the former user, or already for the next one.
 bool isOfAnother(int userId, int userHere);
 
 // Calls ask(), which gets data from the service for a page. If the account leaves meanwhile, this returns a failure.

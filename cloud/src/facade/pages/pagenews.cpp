@@ -45,7 +45,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
     const QAtomicInt& pageUser;
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
-    QMap<int, QStringList> folders;                         // by user
+    QMap<int, QStringList> folders;                         // whose listing has changed, by user
     QMap<QPair<int, QString>, Clock::time_point> changing;  // when the last timer was started, by user and folder
 
     void deliverCounts() { pages::sendMessage(pageUser, pages::CountsChanged); }

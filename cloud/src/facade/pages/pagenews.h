@@ -14,8 +14,9 @@ public:
 
     void countsChanged();
     void listingChanged(int userId, const QString& folderSid);
-    void listingChanges(int userId, const QString& folderSid);  // the service's listing shows the change a moment later
-    void forget();                                              // at a logout: drops what is pending
+    // The same for a change that the service's listings show only a moment later: tells the pages after two seconds.
+    void listingChanges(int userId, const QString& folderSid);
+    void forget();  // at a logout: drops what is pending
 
 private:
     struct State;

@@ -9,7 +9,7 @@
 using std::chrono::milliseconds;
 
 static constexpr std::chrono::seconds LongestWait{30};  // hold() waits no longer than this for a login or logout
-static constexpr milliseconds LookAgain{50};            // a change looks this often whether it has to give up
+static constexpr milliseconds LookAgain{50};            // a login or logout looks this often whether it has to give up
 
 // ---- holding a session ----
 
@@ -137,8 +137,8 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
     };
     if (await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted())
         return true;
-    // If a thread has held the session all the time, calm() hasn't been called yet. It isn't needed if a newer change
-    // has come: that one calls its own.
+    // If a thread has held the session all the time, calm() hasn't been called yet. If a newer login or logout has
+    // begun, that one will call its own calm().
     if (calm && !s.isOutdated(m_turn)) calm();
     return false;
 }

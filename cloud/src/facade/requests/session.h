@@ -36,17 +36,17 @@ struct Session {
 class Sessions {
 public:
     using Books = std::vector<TaskBook*>;
-    using Held = std::shared_ptr<const Session>;  // while a thread keeps one, changes wait
+    using Held = std::shared_ptr<const Session>;  // while a thread keeps one, logins and logouts wait
 
     explicit Sessions(std::function<Books()> books) : m_books(std::move(books)) {}
 
-    // Return the session. Null: no account is logged in, or a change takes too long. A thread that holds the session
-    // already gets it again at once. Otherwise hold() waits for the end of a change. holdForClick() is for commands on
-    // loaded tasks: it doesn't wait while the change itself still waits for others.
+    // Return the session. Null: no account is logged in, or a login or logout takes too long. A thread that holds the
+    // session already gets it again at once. Otherwise hold() waits until a login or logout has ended. holdForClick()
+    // is for commands on loaded tasks: it doesn't wait as long as these are still there.
     Held hold();
     Held holdForClick();
     bool isHeldByMe() const;    // true if this thread holds the session
-    bool isAboutToEnd() const;  // a change waits for the holders, so they shouldn't wait for the service
+    bool isAboutToEnd() const;  // true: a login or logout waits for this session, so don't wait for the service
 
     enum Kind { Login, Logout };
     struct Turn {
@@ -63,16 +63,16 @@ public:
         // up.
         Change(Sessions& sessions, const Turn& turn, std::chrono::milliseconds limit,
                std::function<bool()> isUnwanted = {});
-        ~Change();  // transfers may go on
+        ~Change();  // lets transfers go on
         Change(const Change&) = delete;
         Change& operator=(const Change&) = delete;
 
         bool isWanted() const;  // false: it has to give up, for example because of a newer login
         Held stay() const;      // holds the present session; null if there is none
         // Revokes all runs, lets no new ones begin, and waits until they have ended and no thread holds the session.
-        // False: that took too long, or isWanted() is false. Meanwhile this calls calm() again and again, for example
-        // to empty the queues: threads may put keys back when they let go of their tasks. It also does so when the time
-        // is up.
+        // Returns false if that takes too long, or if isWanted() is false. While this waits, it calls calm() again and
+        // again, and once more when the time is up. calm() can empty the queues, for example: threads may put keys back
+        // when they let go of their tasks.
         bool awaitRest(const std::function<void()>& calm = {});
         void end();  // ends the session; to be called before its tasks are removed
         Held begin(const QString& account, int userId);
@@ -98,7 +98,7 @@ private:
     Held holdWhen(const std::function<bool()>& isFree);
     // The caller of these three holds `m_mutex`.
     bool isHeld() const;
-    const Holder* own() const;  // what this thread holds; null also in a hook
+    const Holder* own() const;  // what this thread holds; null in a hook: logins and logouts don't wait for that
     Held holdThis(const std::shared_ptr<const Session>& session);
 
     const std::function<Books()> m_books;
@@ -106,7 +106,8 @@ private:
     std::condition_variable m_changed;
     std::shared_ptr<const Session> m_session;
     std::list<Holder> m_holders;
-    // m_isExchanging: the change no longer waits, but exchanges the tasks. From now on, holdForClick() waits, too.
+    // m_isExchanging: all threads have let go of the session, and a login or logout exchanges the tasks now. Meanwhile
+    // holdForClick() waits, too.
     bool m_isChanging = false, m_isExchanging = false;
     quint64 m_turns = 0, m_lastLogin = 0, m_lastLogout = 0;
 };

@@ -354,7 +354,7 @@ bool TaskBook::Core::list(Entry& e) {
     } else if (e.hasFailed()) {
         now = pages::standingOfFailed(*e.record);
     }
-    if (hidesFolders() && e.id == -1) now = {};  // pages know a task by its row's id, which comes in a moment
+    if (hidesFolders() && e.id == -1) now = {};  // pages know a task by its row's id, which it doesn't have yet
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;

@@ -259,7 +259,7 @@ struct TaskBook::Core {
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
     static QVector<Entry*> below(const Entry& folder);
-    static bool isStopped(const Entry* folder);  // true if it or a folder above it is stopped
+    static bool isStopped(const Entry* folder);  // true if this folder or one above it is stopped
     // Returns the nearest folder above that keeps the task from running: it is paused, or couldn't be made at the
     // service. Returns null if there is none.
     Entry* blocker(const Entry& e) const;

@@ -219,7 +219,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = core.rootOf(*e);
         // When the user pauses a folder, login errors below it are removed. So if a task still has one, the user hasn't
-        // paused the top folder. Its row only says "paused" because nothing in it could go on.
+        // paused the top folder. The folder's row only says "paused" because nothing in it could go on.
         if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -358,7 +358,7 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     e.record->setpsid(sid);
     if (!path.isEmpty()) e.record->setserverParentPath(path);
     const TaskRows::Due row{e.record, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
-    // A file's row can be written later: after a restart the file gets the id from its folder again.
+    // A file's row can be written later: after a restart, the file's task gets the folder's id again.
     e.folder ? due(e, row.fields, false) : core.store.rows().withNext(row);
     return Way::Open;
 }

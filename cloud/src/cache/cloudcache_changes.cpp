@@ -98,7 +98,7 @@ void takeOver(CloudFileBase& old, CloudFileBase& node) {
 
 // ---- values ----
 
-// Writes the fields into the node's row. If the database refuses, for example because the disk is full,
+// Writes the fields into the node's row. If the database refuses, for example because the local disk is full,
 // refreshModifyCache() tries again.
 void CloudCache::write(const NodePtr& node, const QVector<int>& fields) {
     if (!treeStore().store(*node, fields)) m_state->addDue(node, fields);

@@ -145,7 +145,7 @@ public:
     // writeRest: writes other rows in the same transaction.
     int addDownloadList(NodePtr entry);
     int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
-    // Returns the download task of the folder itself, or null. Only a folder that is empty or has failed has one, for
+    // Returns the download task of the folder itself, or null. A folder has one only if it is empty or has failed, for
     // example because it couldn't be listed. Other folders are made together with their files.
     NodePtr downloadOf(int folderId, const QString& localPath) const;
     int delDownloadList(int id);
@@ -166,17 +166,17 @@ public:
     // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // number of open scans (db/openscans.h)
-    int addFinishList(int id, int status);  // adds a copy; status: 9 (download) or 4 (upload)
+    int openScanNumber(int id) const;       // how many files and folders ICloud still has to scan
+    int addFinishList(int id, int status);  // adds a copy of the node; status: 9 (download) or 4 (upload)
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
     QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
-    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers with this path, of all accounts
+    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers, also uploads, of all accounts
 
     // ---- listings ----
     // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place
     // of the first one in the whole list, counted from 1. The ids of all are added to `listed`. False: no node was
-    // added, for example because the disk is full.
+    // added, for example because the local disk is full.
     bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
     // Does the same for a page of the list, and deletes the nodes that were on this page before but aren't any more.
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);

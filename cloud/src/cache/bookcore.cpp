@@ -17,7 +17,7 @@ static QString contentOf(const CloudFileBase& task) {
 // A large table takes long to grow. So the tables grow at different times: otherwise other threads would have to wait
 // for all of them at once.
 void TaskBook::Core::growInTurn() {
-    const int size = byLsid.size(), room = byLsid.capacity(), part = room / 8;  // after growing it is half full
+    const int size = byLsid.size(), room = byLsid.capacity(), part = room / 8;  // after growing, byLsid is half full
     if (size == 5 * part) byId.reserve(room + 1);
     if (size == 6 * part) byPath.reserve(room + 1);
     if (size == 7 * part) byContent.reserve(room + 1);
@@ -55,7 +55,7 @@ TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& asked) const {
     if (content.isEmpty()) return nullptr;
     const uint key = qHash(content);
     for (auto it = byContent.constFind(key); it != byContent.constEnd() && it.key() == key; ++it)
-        if ((*it)->record->status != STATUS_UP_COMMIT &&  // its file may have changed since it was sent
+        if ((*it)->record->status != STATUS_UP_COMMIT &&  // a sent upload doesn't count: its file may have changed
             same::isAskedFor(*(*it)->record, asked))
             return *it;
     return nullptr;
@@ -185,7 +185,8 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
     return false;
 }
 
-// Returns the top folder's key. Rows of the disk name it; on the mounted drive it follows from the folder above.
+// Returns the top folder's key, or an empty text. On the disk, the record names the top folder. On the mounted drive it
+// follows from the folder above.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
     if (shape == Shape::Tree) return task.getsourceLsid();
     const Entry* above = hidesFolders() ? find(task.getplsid()) : nullptr;
@@ -306,7 +307,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
         e.root->finished.erase(&e);
 }
 
-// The row may still say "finished". After a restart, load() opens the folder again in the same way.
+// Writes no row. If the row says "finished", load() opens the folder again after a restart.
 void TaskBook::Core::reopen(Entry& root) {
     if (root.state() != task::State::Finished) return;
     root.record->status = task::status(task::State::Waiting, root.direction);
@@ -353,7 +354,7 @@ bool TaskBook::Core::list(Entry& e) {
     } else if (e.hasFailed()) {
         now = pages::standingOfFailed(*e.record);
     }
-    if (hidesFolders() && e.id == -1) now = {};  // pages know a task by its row's id, which comes in a moment
+    if (hidesFolders() && e.id == -1) now = {};  // pages know a task by its row's id, which it doesn't have yet
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;

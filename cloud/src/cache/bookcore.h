@@ -72,7 +72,7 @@ struct Tally {
 using Places = std::array<int, Counted::Places>;
 
 // What a command will do with a task that it hasn't reached yet. The strongest stands last, and a weaker one doesn't
-// replace it. A click is a start or a pause by the user.
+// replace it. Click is a start or a pause by the user, GoOn a start by the library.
 enum class Pending : quint8 { None, GoOn, Click, Stop };
 
 struct TaskBook::Entry {
@@ -86,7 +86,7 @@ struct TaskBook::Entry {
     Direction direction = Direction::Up;
     bool isMade = false;          // the folder exists: an upload's at the service, a download's on the local disk
     bool isPausedFolder = false;  // a folder that was paused by the user, or by a scan that failed
-    bool isWanted = false;        // it is meant to run: a gate that opens queues it if it waits
+    bool isWanted = false;        // it is meant to run: if it waits, it is queued when a gate opens
     bool isAsleep = false;        // for a task at the top: nothing of it has been queued since it was loaded
     bool isAtTop = true;          // no folder is above it
     bool isLeftOut = false;       // an upload that was stopped individually: its size no longer counts in its folder
@@ -173,7 +173,8 @@ struct TaskBook::Core {
     std::map<QString, std::unique_ptr<Entry>> entries;  // by lsid, in order
     QHash<QString, Entry*> byLsid;                      // the same, for a fast look-up
     QHash<int, Entry*> byId;
-    // The key is a hash of path and batch number. Other texts may have the same hash, so compare the record, too.
+    // The key is a hash of local path and batch number. Two different tasks can have the same hash, so compare the
+    // record, too.
     QMultiHash<uint, Entry*> byPath;
     QHash<QString, Family*> families;
     // The key is a hash as well: of a download's id at the service, or of an upload's local path.
@@ -223,7 +224,7 @@ struct TaskBook::Core {
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
-    static void noteWanted(Entry& e) {  // the task is meant to run: a gate that opens queues it again
+    static void noteWanted(Entry& e) {  // the task is meant to run: if it waits, it is queued when a gate opens
         e.isWanted = true;
         topOf(e).isAsleep = false;
     }
@@ -258,12 +259,12 @@ struct TaskBook::Core {
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
     static QVector<Entry*> below(const Entry& folder);
-    static bool isStopped(const Entry* folder);  // true if it or a folder above it is stopped
+    static bool isStopped(const Entry* folder);  // true if this folder or one above it is stopped
     // Returns the nearest folder above that keeps the task from running: it is paused, or couldn't be made at the
     // service. Returns null if there is none.
     Entry* blocker(const Entry& e) const;
-    // Returns whether a new task of the mounted drive begins as paused. There, a pause of a folder pauses the files
-    // that are known in it, and isPausedFolder is for those that are still to be found.
+    // On the mounted drive, a folder's isPausedFolder only pauses tasks that are new in it or begin again. Returns
+    // whether that holds for this task. On the other drives returns false: there, blocker() finds paused folders.
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
     // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a bad name gives a

@@ -34,7 +34,7 @@ TaskBook::Step::~Step() {
             core.list(*root);
         }
     TaskStore& store = core.store;
-    store.rows().note(m_notes);  // before the mutex is free, as another thread may flush right after that
+    store.rows().note(m_notes);  // before the mutex is free: a flush() by another thread has to write them, too
     if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
     // A user's command writes the rows of folders first: if the process is killed in the middle, load() applies them to
@@ -101,7 +101,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     }
     core.count(e);
     changed(e);
-    // Anybody can use an upload's signed address. So it is deleted in the same write that ends the upload.
+    // Anybody can use an upload's signed address. So it is deleted from the row by the write that ends the upload.
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
     const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (upload) upload->settransferUrl({});
@@ -159,14 +159,15 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         if (core.isStopped(parent)) return false;
     }
     Entry* const known = core.find(lsid);
-    // Only downloads and requested uploads at the top can be requested twice. Other uploads come from a host, which
+    // Downloads, and uploads requested at the top, may be on their way already. Other uploads come from a host, which
     // looks for known tasks itself, or from a scan, which knows what it has found.
     const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
     if (!known && isAskedFor && core.onItsWay(*task)) return false;
     if (known) core.erase(*known);
     Entry& e = core.insert(task);
     e.isWanted = parent;
-    // On the mounted drive a new top folder is scanned. But a host, which passes no era, also adds what lies in it.
+    // On the mounted drive a new top folder has to be scanned, unless a host adds it: a host passes no era, and also
+    // adds what lies in the folder.
     if (core.isHidden(e))
         e.record->scanFinished = e.isRoot() && era.number ? SCAN_DUE : SCAN_COMPLETE;
     else if (e.isRoot() && e.state() == State::Waiting)
@@ -179,8 +180,8 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
     const Entry* above = core.blocker(e);
-    // The task's folder may have been paused together with a folder above it. If the user then started something else
-    // in there, only the folders above that are released, and this one is still paused.
+    // The task's folder can still be paused although no folder above it is: for example, the user has paused the top
+    // folder, and then started a file in another folder there.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
@@ -206,8 +207,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
         e->isPausedFolder = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
-        // The record gets the folder's own state. isPausedFolder keeps the pause, for what is still to be found in the
-        // folder.
+        // Only the row says "paused". The folder itself is finished or waits, and isPausedFolder remembers the pause.
         if (e->isPausedFolder && (isThere || core.hidesFolders())) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             core.count(*e);
@@ -219,7 +219,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = core.rootOf(*e);
         // When the user pauses a folder, login errors below it are removed. So if a task still has one, the user hasn't
-        // paused the top folder. Its row only says "paused" because nothing in it could go on.
+        // paused the top folder. The folder's row only says "paused" because nothing in it could go on.
         if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -252,8 +252,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     }
 }
 
-// An older version scanned each folder of the mounted drive by itself, and the folder's row tells whether that was
-// done. If one of them is still to be scanned, the top folder is scanned again.
+// An older version scanned each folder of the mounted drive separately, and the folder's row tells whether that was
+// done. If one of these folders is still to be scanned, the top folder is scanned again.
 void TaskBook::Step::readNotes(Entry& root) {
     if (root.state() == State::Stopped) return;
     bool isWhole = root.isScanned();
@@ -304,7 +304,7 @@ void TaskBook::Step::queueWhenReady(Entry& e) {
     const bool isScanned = e.isScanned() || (scan && !scan->isRevoked());
     if (!isScanned && !e.isOver()) askScan(e);
     const Entry* above = core.parentOf(e);
-    // An upload is queued later, when its folder exists.
+    // An upload whose folder doesn't exist yet is queued later.
     const bool isReady = e.direction == Direction::Down || !above || above->isMade;
     if (isReady) queue(e);
 }
@@ -358,7 +358,7 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     e.record->setpsid(sid);
     if (!path.isEmpty()) e.record->setserverParentPath(path);
     const TaskRows::Due row{e.record, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
-    // A file's row can be written later: after a restart the file gets the id from its folder again.
+    // A file's row can be written later: after a restart, the file's task gets the folder's id again.
     e.folder ? due(e, row.fields, false) : core.store.rows().withNext(row);
     return Way::Open;
 }
@@ -384,7 +384,7 @@ void TaskBook::Step::queueParked(const QString& folder) {
     }
 }
 
-// ---- ends ----
+// ---- how tasks end or begin again ----
 
 void TaskBook::Step::letGo(Entry& e) {
     if (!e.isRoot()) {
@@ -418,8 +418,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     // The next login starts everything that has a login error, so paused tasks don't get this error.
     const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : core.below(e)) {
-        // A task that was paused before stays paused on the mounted drive, or if only a login is missing. A worker may
-        // still have to let go of it.
+        // On the mounted drive, or if only a login is missing, a task that is paused or pausing stays so.
         const bool isHeldAlone =
             (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
@@ -453,7 +452,7 @@ void TaskBook::Step::lose(Entry& e) {
     if (e.folder) e.record->status2 = STAGE_BEGUN;
     e.record->setpsid({});
     e.record->setsid({});
-    e.record->askedAt = 0;  // nobody has asked the service for the new one yet
+    e.record->askedAt = 0;  // the service hasn't been asked yet to create it again
     e.isMade = false;
     beginAnew(e);
 }
@@ -501,17 +500,18 @@ void TaskBook::Step::bringAnew(Entry& e) {
     e.pending = Pending::None;  // an older command that is still under way no longer applies to it
     e.commandedIn = m_number;
     e.isLeftOut = false;
-    e.isWanted = true;  // a folder is queued by the scan that follows
+    e.isWanted = true;
     const bool isUpload = !e.folder && e.direction == Direction::Up;
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
     // Nobody knows whether this is still the folder that was uploaded; it could be another memory card. askedAt = 0:
     // the upload replaces no file in the cloud.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
+    // beginAnew() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)
         beginAnew(e);
     else if (e.state() == State::Stopped)
         e.isMade ? set(e, State::Finished) : backToWaiting(e);
-    if (wasThere) e.record->status2 = STAGE_DONE;  // its run checks first whether the file has changed
+    if (wasThere) e.record->status2 = STAGE_DONE;  // so its run sends the file only if it has changed
     changed(e);
 }
 
@@ -533,7 +533,8 @@ void TaskBook::Step::revokeAll(Direction direction) {
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
     if (!std::exchange(m_hasNoted, true)) core.longCommands++;
     core.store.rows().note(std::exchange(m_notes, {}));
-    // If clear() waits for this command, nothing is written here: another program may have locked the database.
+    // If clear() waits for this command, nothing is written here: if another program has locked the database, clear()
+    // would have to wait for that, too.
     const bool isAwaited = core.waitingClears > 0;
     m_lock.unlock();
     if (!toWrite.isEmpty() && !isAwaited) core.store.rows().nowNoted(toWrite);
@@ -592,7 +593,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
-        // What has failed for want of a login would go on after the next one. A pause by the user prevents that.
+        // The next login would start what has failed for want of a login. A pause by the user prevents that.
         const bool hasWaitedForLogin = m_isByUser && task::isOfLogin(e.record->error);
         if (core.isHidden(e)) {
             // A row can't show both the login error and the pause, so the error is removed.
@@ -600,7 +601,8 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
             return setPausedFolder(e, e.state() != State::Stopped);
         }
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
-        if (reason && e.state() == State::Pausing) return;  // it was paused before
+        // A task that is already pausing doesn't get the login error: the next login would start it.
+        if (reason && e.state() == State::Pausing) return;
         // Two things stay as they are: an upload that only waits for its report to the service, and a folder in which
         // the user has started something since this command began.
         if (e.lsid != lsid && (e.state() == State::Sent || e.isStartedBelow)) return;
@@ -616,11 +618,11 @@ void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
     const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);
-    // On the mounted drive a final error is the task's own, and another try can't help. On the other drives a file may
-    // have got the error from its folder.
+    // On the mounted drive, only the user can start a task with a final error again. On the other drives the error may
+    // come from the task's folder, so the task can be tried again.
     const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
-    // This command has already started the folder above, but the folder has failed again.
+    // This command has already started the folder above, but the folder has failed again. The task can't go on, either.
     if (above && above->commandedIn == m_number) return;
     if (isMeant) setPausedFolder(e, false);
     if (e.isOver()) return;
@@ -636,8 +638,8 @@ void TaskBook::Step::start(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     changed(named);
-    // The folders above come first, because a long command releases the mutex in between. What is added to these
-    // folders then isn't paused. And if the user pauses them again then, that pause stays.
+    // The folders above come first, because a long command releases the mutex later. What other threads add to these
+    // folders meanwhile isn't paused. And if the user pauses these folders again meanwhile, that pause stays.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
             // On the mounted drive isPausedFolder stays: it is for files that are still to be found.
@@ -660,7 +662,8 @@ void TaskBook::Step::cancel(Entry& named) {
     if (named.folder) m_commanded.insert(named.lsid);
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = core.rootOf(named);
-    // A download's folder is finished as soon as it exists on the local disk, but the scan may still find files for it.
+    // A download's folder, on the mounted drive also an upload's, can be finished while the scan still finds files for
+    // it. Then it has to be stopped, too.
     const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || core.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
@@ -669,7 +672,7 @@ void TaskBook::Step::cancel(Entry& named) {
         core.askedScans.remove(e.lsid);
         revoke(e.lsid);
     });
-    // If nothing is left in the top folder, it may have to be stopped as well.
+    // If nothing unfinished is left in the top folder, it may have to be stopped as well.
     Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
@@ -712,7 +715,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
 
 void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
-    // A long command has changed only a part of the folder so far. It rolls the folder up at its end.
+    // A long command is still changing tasks in this folder. It rolls the folder up at its end.
     if (core.commanded.contains(root.lsid)) return;
     const rootstate::Verdict verdict = judge(root);
     const bool isFinished = verdict.state == State::Finished;

@@ -31,14 +31,14 @@ public:
 
     bool add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
-    void readNotes(Entry& root);  // reads rows of an older version, which scanned each folder by itself
-    void putIn(Step& made);       // moves the tasks into this book that another step has loaded into a separate one
-    // Drops the rows to write whose records aren't in this book: it has newer records of the same tasks.
+    void readNotes(Entry& root);  // reads rows of an older version, which scanned each folder separately
+    void putIn(Step& made);       // moves the tasks of a separate book, which `made` has loaded, into this book
+    // Keeps this step from writing records that aren't in `book`, which has newer ones of the same tasks.
     void keepRowsOf(const Core& book);
 
     // ---- queueing what is ready ----
     void queueWhenReady(Entry& e);
-    void askScan(Entry& folder);  // also during a scan, as that may have read the changed part already
+    void askScan(Entry& folder);  // a scan that is under way may have missed a change, so another one follows
     void queueBelow(const Entry& folder);
     void queueWanted(Direction direction);
     // These three are for uploads that wait for their folder.
@@ -46,7 +46,7 @@ public:
     void park(Entry& e);
     void queueParked(const QString& folder);  // queues the uploads that needn't wait any longer
 
-    // ---- ends ----
+    // ---- how tasks end or begin again ----
     // Call this if a run has ended without a result: a pausing task is paused, a waiting one is queued.
     void letGo(Entry& e);
     // Call this when the file has arrived or the folder exists. A top folder goes on until its files have ended.
@@ -116,9 +116,9 @@ private:
     const quint64 m_number;
     const bool m_isByUser;
     const Pending m_command = Pending::None;
-    int m_worked = 0;                 // how many tasks of long lists are done
+    int m_worked = 0;                 // how many tasks eachClaimed() has handled
     QVector<TaskRows::Due> m_notes;   // rows to write
-    bool m_hasNoted = false;          // letOthersIn() was called
+    bool m_hasNoted = false;          // this is a long command: letOthersIn() was called
     QVector<CloudFileBasePtr> m_now;  // tasks whose rows are written before the step is over
     TaskQueues::Ready m_ready;        // keys to queue
     struct DownloadEnd {              // the end of a folder's download, for the log

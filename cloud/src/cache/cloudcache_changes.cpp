@@ -1,4 +1,4 @@
-// Changing, adding, moving and removing nodes.
+// Changes, adds, moves and removes nodes of the classic tree.
 #include "base/mapped.h"
 #include "cache/taskkeys.h"
 #include "cloudcache_state.h"
@@ -35,8 +35,8 @@ Assigned assign(CloudFileBase& node, int field, const QVariant& value) {
     return treeNodes().assign(node, field, value);
 }
 
-// Returns the same field of a task, if the task book counts or copies its value. A transfer's value is then changed
-// through the book. For all other fields it returns NoSelector.
+// If the task book counts or copies this field, returns the task's field of the same name, else NoSelector. In
+// transfers, such a field is changed through the book.
 int taskFieldOf(int field) {
     switch (field) {
         case CloudDb::status: return CloudDiskDb::status;
@@ -72,8 +72,8 @@ QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
     if (!file) return values;
     values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
            << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
-    // Not every list has the MD5; then the node keeps its own. A new one has to replace it, or a download of the new
-    // content would fail the check against the old MD5.
+    // If the service lists no MD5, the node keeps its own. A new MD5 has to replace that, or a download of the new
+    // content would fail the check.
     if (const QString md5 = file->getMD5(); !md5.isEmpty()) values << qMakePair(int(CloudDb::MD5), QVariant(md5));
     return values;
 }
@@ -98,7 +98,7 @@ void takeOver(CloudFileBase& old, CloudFileBase& node) {
 
 // ---- values ----
 
-// Writes the fields into the node's row. If the database refuses, for example because the disk is full,
+// Writes the fields into the node's row. If the database refuses, for example because the local disk is full,
 // refreshModifyCache() tries again.
 void CloudCache::write(const NodePtr& node, const QVector<int>& fields) {
     if (!treeStore().store(*node, fields)) m_state->addDue(node, fields);
@@ -213,8 +213,8 @@ int CloudCache::add(int parentId, const QVector<NodePtr>& nodes) {
     return add(nodes);
 }
 
-// The transaction has failed in which these nodes were added. They have no rows, so this removes them from memory and
-// takes their ids back.
+// Call this if the transaction that added these nodes has failed. They have no rows, so this removes them from memory
+// and takes their ids back.
 void CloudCache::undo(const QVector<NodePtr>& added) {
     QSet<int> parents;
     for (const NodePtr& node : added) {

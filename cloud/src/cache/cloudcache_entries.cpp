@@ -120,7 +120,7 @@ int CloudCache::delDownloadList(const QVector<int>& ids) {
         const auto step = treeStore().hold();
         const QList<NodePtr> entries = at(part);
         forget(part, false);
-        // If the downloaded node isn't in memory, its list of transfers is read from the table later.
+        // A downloaded node that isn't in memory needs no change: its list of transfers is read from the table later.
         for (const NodePtr& entry : entries)
             if (isCache(entry->realDownloadId)) forgetDownload(*entry);
     });
@@ -226,8 +226,8 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
     return areAllIn ? 0 : 1;
 }
 
-// Updates a known download from the node that was requested again, because it will bring the present content. If a
-// worker has the download already, it notices a change at the service by itself.
+// Updates a download whose file was requested again: it will bring the file's present content, so it needs the present
+// MD5, size and so on. If the download has a run already, the run notices a change at the service by itself.
 void CloudCache::renew(CloudFileBase& known, const CloudFileBase& asked) {
     const auto file = dynamic_cast<CloudFile*>(&known);
     const auto now = dynamic_cast<const CloudFile*>(&asked);

@@ -35,9 +35,9 @@ struct CloudCache::State {
     void forget(const QSet<int>& ids);
     bool isForgotten(int id) const;
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
-    // If nodes were moved while the disk was full, their rows still name the old parent. These two correct a list that
-    // was read from the table. withoutGone() leaves out nodes that were deleted or have left the folder. withArrived()
-    // puts nodes that have come into the list at its front, the newest first.
+    // If nodes were moved while the local disk was full, their rows still name the old parent. These two correct a list
+    // that was read from the table. withoutGone() leaves out nodes that were deleted or have left the folder.
+    // withArrived() puts nodes that have come into the list at its front, the newest first.
     QVector<int> withoutGone(int folder, const QVector<int>& children) const;
     QVector<int> withArrived(int list, const QVector<int>& entries) const;
 
@@ -60,7 +60,7 @@ private:
     mutable QReadWriteLock lock;  // guards everything below
     QHash<int, NodePtr> nodes;
     Indexes indexes;
-    QSet<int> forgotten;  // deleted nodes; it can keep them for ever, as no new row gets an old id
+    QSet<int> forgotten;  // deleted nodes; their ids can stay here, as no new row gets an old id
     AllDue due;
     QString seqNo;
 };

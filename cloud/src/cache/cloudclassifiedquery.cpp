@@ -14,7 +14,7 @@ using Found = QVector<CloudFile2>;
 
 constexpr int contentTypes[] = {Find::Pictures, Find::Videos, Find::Music, Find::Documents};
 constexpr int PageSize = 100;
-constexpr int MostAtFirst = 400;  // so many files are fetched when a page asks for the first ones
+constexpr int MostAtFirst = 400;  // a request for the first page goes on until it has so many files
 constexpr int NumbersAtOnce = 200;
 
 bool isSameQuestion(const Find& a, const Find& b) {
@@ -52,7 +52,7 @@ struct CloudClassifiedQuery::Kind {
     struct Running {
         Find question;
         Qt::HANDLE thread;
-        qint64 code = net::Failed;  // the result
+        qint64 code = net::Failed;
     };
 
     std::mutex mutex;         // guards everything below except the bell
@@ -176,7 +176,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     const int wanted = isFirstPage ? MostAtFirst : PageSize;
     Found files;
     qint64 code = net::Success;
-    // If the page got its files from memory, all files that come now count as delivered. They are for the next time.
+    // If the first page got its files from memory, all new files count as delivered. They are kept for the next request
+    // for this page.
     int delivered = !isDue && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
     const auto deliverPage = [&] {
         Found page = files.mid(0, PageSize);
@@ -200,8 +201,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     return net::Success;
 }
 
-// Delivers files that another call has just fetched for the same question. Some of them may be kept for the next pages:
-// a later page gets these, the first page gets the others. False: a query with another question has replaced them.
+// Delivers files that another call has just fetched for the same question. A later page gets those that are kept for it
+// (`ahead`), the first page gets the rest. Returns false if a query with another question has replaced the files.
 bool CloudClassifiedQuery::Query::share() {
     if (!isWanted()) return true;
     Found files;
@@ -255,7 +256,7 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
     }
     const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind, [](Kind* ended) { ended->end(); });
 
-    if (!query.isWanted()) return net::Success;  // begin() would drop the new user's files
+    if (!query.isWanted()) return net::Success;  // the account has changed: begin() would drop the new user's files
     query.begin(refresh, dropStored);
     const bool isDelivered = !query.isRefresh && query.deliverAhead();
     const qint64 code = isNested && isDelivered ? qint64(net::Success) : query.askService(!isDelivered);

@@ -149,7 +149,7 @@ QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& 
     if (startIndex < 1 || count < 1 || !root || root->accountId != accountId) return {};
     if (root->operType != (isUpload ? OperUpload : OperDownload)) return {};
     const QVector<QString> page = m_book.page(rootLsid, startIndex - 1, count, total);
-    const bool isKnown = total || m_book.sumsBelow(rootLsid).tasks;  // the sums are those of a top folder
+    const bool isKnown = total || m_book.sumsBelow(rootLsid).tasks;
     return startIndex != 1 || isKnown ? page : firstPageFromRows(*root, count, isUpload, total);
 }
 

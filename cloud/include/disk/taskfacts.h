@@ -21,9 +21,8 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
 // task makes it again. The upload waits for that.
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
 
-// Notes when the upload's local folder was created, to recognize that folder later. Also notes it with the folder's own
-// task, if that has a row of an older version without it. Otherwise a new folder at the same path would count as the
-// old one, but the files in it as others.
+// Notes in a file's task when its local folder was created. If another folder has the same path later, this time tells
+// them apart. The folder's own task gets the time, too, if an older version has stored it without.
 void noteFolder(TaskStore& store, CloudFile& upload);
 
 // ---- Uploads whose answer may have got lost

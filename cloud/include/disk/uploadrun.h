@@ -16,8 +16,8 @@ class UploadRun {
 public:
     virtual ~UploadRun() = default;
 
-    // Returns 0 if all bytes have arrived or the file was at the service already, and RapidUpload if the service had
-    // the content. Any other code tells why the upload has failed.
+    // Returns 0 or RapidUpload for success. With RapidUpload, the service had the content, and no bytes were sent. Any
+    // other code tells why the upload has failed.
     qint64 go();
     // Does the same, but stops before the first byte is sent. Another run of the task sends the bytes.
     qint64 prepare();
@@ -35,11 +35,11 @@ protected:
     // Sends what resume() or create() has prepared, and returns the result of the transfer.
     virtual qint64 send() = 0;
     virtual void forget() = 0;  // makes the next start begin a new upload
-    // Returns whether the local file still has the upload's content, by its digest: maybe only its date has changed.
-    // The last step is keepIfSame().
+    // Returns whether the local file still has the upload's content: maybe only its date has changed. Makes the digest
+    // and compares it by keepIfSame().
     virtual bool hasSameContent() = 0;
-    // Returns whether this answer means that there is no upload to continue. Answers to create() can mean something
-    // else.
+    // Returns whether this code from resume() or send() means that there is no upload to continue. From create(), the
+    // same code can mean that the target folder is missing.
     virtual bool saysForgotten(qint64 code) const = 0;
 
     TaskStore& store() const { return m_run->store(); }
@@ -49,8 +49,8 @@ protected:
     // Returns whether the local file's digest is still the known one. `now` is the present digest, or empty if it
     // couldn't be made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
-    // Sends a request, with several tries if it is repeatable. If the service doesn't answer or refuses, go() makes no
-    // further attempt: it would get the same answer.
+    // Sends a request, with several tries if it is repeatable. So if the service can't be reached or refuses, go()
+    // normally makes no further attempt.
     qint64 ask(const std::function<qint64()>& request);
     bool hasChanged();                 // true if the local file has changed since it was measured, or is gone
     void countAnew() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more

@@ -63,8 +63,8 @@ public:
     QString defaultNewFolderName(int parentId);
     bool dirExists(const QString& name, int parentId);
     bool fileExists(const QString& name, int parentId);
-    // Both list the folder in the background. Without force, a folder that was listed in the last ten minutes isn't
-    // listed again. sync() takes -1 for the current folder.
+    // sync() and setCurrentDir() list the folder in the background. Without force, a folder that was listed in the last
+    // ten minutes isn't listed again. sync() takes -1 for the current folder.
     void sync(int dirId, bool force);
     void setCurrentDir(int dirId);
     int getCurrentDir() { return m_currentDir; }
@@ -73,7 +73,7 @@ public:
 
     // Tells whether requests still look for files to transfer. Until they have ended, the transfer lists are
     // incomplete. WaitsForLogin: a search was interrupted, for example because the local disk was full. It goes on
-    // after the next login, or when this object is created.
+    // after the next login, or when a façade is created.
     enum class Search { Over, WaitsForLogin, GoesOn };
     static Search searchOf(int accountId);
 
@@ -193,7 +193,7 @@ protected:
     bool endWork(std::chrono::milliseconds limit);  // false: a thread still uses this object
     static QString h5CurrentDirId();                // reads m_h5currentDirId under its lock
     static void setH5CurrentDirId(const QString& sid);
-    static void showPageOf(int userId);               // for another user than before, clears the page's folder
+    static void showPageOf(int userId);               // sets the page's user; if that changes, clears its folder
     static void leavePageOf(const QString& account);  // clears the page's folder if the page is this account's
     static void awaitLists();                         // waits until init() has loaded the transfer lists
 
@@ -279,7 +279,7 @@ private:
     static void hasLoaded();
     static void inBackground(std::function<void()> job);  // endWork() waits for the job
     static bool sleep(std::chrono::milliseconds time);    // false: the façade is ending
-    static bool awaitNextStart();                         // false: the façade is ending
+    static bool awaitNextStart();                         // pauses after a failed upload; false: the façade is ending
     static void startConsumers(const QVector<Consumer*>& consumers);
     int refreshNow(int folderId);
     void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // `folder` may also be an account
@@ -313,7 +313,7 @@ private:
     int makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry);
     int leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request);
     int listAgain(const QSharedPointer<CloudFolder>& entry);
-    void goOnWithDownloads(int account, Era era);  // the same for downloads
+    void goOnWithDownloads(int account, Era era);  // like goOnWithUploads()
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                      QVector<OpenScan>& below);
@@ -323,7 +323,7 @@ private:
     void tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings);
 
     // ---- commands and pages ----
-    void deleteSetAside();  // has the service delete what it keeps of stopped uploads
+    void deleteSetAside();  // asks the service to delete what it has received of stopped uploads
     int commandAll(const std::function<QVector<int>(int account)>& list,
                    int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);
@@ -339,7 +339,7 @@ private:
     // Other threads than the workers may still call this object, for example when they have written a small file to the
     // local disk. They hold a copy of m_use meanwhile, and endWork() waits until all copies are gone.
     std::shared_ptr<void> m_use;
-    // The workers of both directions. endWork() waits for these, because the static lists may be destroyed before this
-    // object at the end of the process.
+    // The workers of both directions, for endWork(). At the end of the process, m_uploadConsumers and m_downConsumers
+    // may be destroyed before this object.
     QVector<Consumer*> m_workers;
 };

@@ -2,8 +2,8 @@
 // Keeps the safe box open while its transfers need it. At each interval, the host's pages get its session and use it,
 // so that the service doesn't end it.
 //
-// The object has to live until the process ends, because a timer uses it. Any thread may call start(); if a push is due
-// already, it does nothing.
+// The object has to live until the process ends, because a timer uses it. Any thread may call start(). If the timer
+// runs already, that does nothing.
 #include <atomic>
 #include <chrono>
 #include <functional>

@@ -18,7 +18,7 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
     if (!row.task) return;
     if (write == RowWrite::Later) return store.rows().later({row});
     store.rows().note({row});
-    store.rows().nowNoted({row.task});  // shares a transaction with other threads
+    store.rows().nowNoted({row.task});  // shares a transaction with writes of other threads
 }
 
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
@@ -28,7 +28,7 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
         store.book().folderIsGone(folder->getlsid(), folder->getsid());
         store.book().goOn({folder->getlsid()});  // does nothing if the user has paused it
     }
-    keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // also if another task has reported the folder before
+    keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // without a psid, the upload waits for the folder
 }
 
 void noteFolder(TaskStore& store, CloudFile& upload) {
@@ -44,7 +44,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
-        if (!file || !file->getsid().isEmpty()) continue;  // an upload that replaces a file keeps that file's hash
+        if (!file || !file->getsid().isEmpty()) continue;  // the replaced file's hash stays in the record
         if (mayBeUnheard(*file, upload->source)) {         // the local file has changed since its last request
             unheard.append(upload.key());
             continue;

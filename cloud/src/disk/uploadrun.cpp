@@ -81,16 +81,16 @@ void UploadRun::takeOverStopped() {
     const bool isStoppedOne = isOther && task::state(former->status) == task::State::Stopped &&
                               !same::isOtherFolder(*former, *m_file) &&
                               !task::hasArrived(former->status2);  // if arrived, it was only cleared from the list
-    // If take() gives the run of the stopped task, this thread has it already. Then the loop below would wait for ever.
+    // take() returns a stopped task's run only if this thread has it already. Then the loop below would wait for ever.
     if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
         latestUploads().exchange(store(), m_file);
         return;
     }
-    // Only an upload that is still at work passes on the file's id. A file that arrived long ago may have been moved
-    // since, and with its id the new content would go to that place.
+    // The new task gets the file's id only if the stopped task still has its run. Otherwise somebody may have moved
+    // that file at the service since, and the new content would go to its new place.
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
-    if (isStopped()) return;  // the next run or the next task of this file finds the same stopped task
+    if (isStopped()) return;  // a later run can still take the upload over
     const bool isTaken = latestUploads().exchange(store(), m_file) != former;  // another task has taken the upload over
     if (isTaken || former->gettaskId().isEmpty()) return;
     m_file->askedAt = former->askedAt.loadAcquire();
@@ -186,7 +186,8 @@ qint64 UploadRun::measure() {
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
     if (liesElsewhere()) return result::FileMissing;
-    noteFolder(store(), *m_file);  // an old row may lack this, and the folder may have moved to a new disk
+    // Old rows lack the folder's creation time, and a copy of the folder on a new disk has another one.
+    noteFolder(store(), *m_file);
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;
@@ -194,9 +195,9 @@ qint64 UploadRun::measure() {
     return task::Ok;
 }
 
-// Returns whether the file at this path is another one, for example on another memory card. A copy on a new disk keeps
-// the file's date. But pictures of a camera without a clock all have the same date. Then the content decides, if the
-// task has a digest of it.
+// Returns whether this path now leads to another folder with another file, for example on another memory card. A file
+// with the same size and date can be a copy on a new disk, but also another picture of a camera without a clock. So the
+// content decides, if the task has its digest.
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
@@ -209,12 +210,12 @@ bool UploadRun::liesElsewhere() {
 // Returns whether nothing has to be sent: the upload had finished and was requested again, and the file is still the
 // same.
 //
-// If the file's stamp has changed, the digest decides. Maybe a backup has only linked the file. But an encrypted
-// container keeps its size and date when its content changes.
+// If size and date are the same but the rest of the stamp differs, the digest decides. Maybe a backup program has made
+// a link to the file. But an encrypted container also keeps its size and date when its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
-                          m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
-    // Maybe deleted here (that sets askedAt to 0) and restored since, with its old size.
+                          m_file->currentSize == 0;  // how TaskBook::bringAnew() leaves a finished upload
+    // askedAt is 0 if a request has found the local file deleted. The user may have restored it, with its old size.
     const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
     return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
@@ -223,7 +224,8 @@ bool UploadRun::isThereAlready() {
 bool UploadRun::isOnlyTouched() {
     const int stage = m_file->status2;
     const bool isSame = hasSameContent();
-    if (isSame || isStopped()) setStage(stage);  // after a stop, the next run has to compare again
+    // hasSameContent() has changed the stage. After a stop, the old stage makes the next run compare again.
+    if (isSame || isStopped()) setStage(stage);
     return isSame;
 }
 

@@ -48,7 +48,7 @@ bool FolderContents::take(const DirectoryEntry& entry, bool evenIfGone) {
     return true;
 }
 
-// If the folder was renamed since read(), finds it by its inode.
+// Returns the folder's path. If the folder was renamed since read(), finds it by its inode.
 QString FolderContents::folder(int number) {
     DirectoryEntry& wanted = m_folders[size_t(number)];
     std::vector<DirectoryEntry> entries;

@@ -23,7 +23,8 @@ void Singleton<ICloud>::destroy() {
         delete facade;
     else
         CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
-    // Another thread may have created the next ICloud meanwhile. That one got no threads while this one still had them.
+    // Another thread may have created the next ICloud already. Its init() did nothing while the old object still had
+    // the worker threads, so it is called again.
     QMutexLocker lock(&s_mutex);
     if (ICloud* const next = s_instance.loadAcquire()) next->init();
 }
@@ -94,8 +95,8 @@ int ICloud::doCommandLineUpload() {
     const CloudCache& tree = *CloudCache::instance();
     const auto top = goesToTop ? tree.getCloudFolderById(tree.find(account, Drive, false)) : nullptr;
     const QString target = top && !top->getsid().isEmpty() ? top->getsid() : shown;
-    // After a failure the files don't wait again. Some may be on their way already, and would then be uploaded to the
-    // next folder as well.
+    // After a failure, the files don't return to m_h5waitUploadFile. Some may be on their way already, and would also
+    // be uploaded to the folder that the page shows next.
     const int code = h5UploadEx(target, account, files.toVector(), PersonalSpace, 0, {}, {}, 0, {});
     if (code != 0)
         CLOUD_LOG(level::critical) << " upload return failue, destSid = " << target << ", accId = " << account

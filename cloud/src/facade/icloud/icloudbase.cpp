@@ -43,8 +43,8 @@ WorkersEnd workersEnd;  // limits how long the threads go on when the façade en
 
 TreeEntries& entries() { return CloudCache::instance()->entries(); }
 
-// Keeps logins and logouts apart. Requests don't hold a session here: if a logout interrupts one, the account's next
-// login continues it (OpenRequest).
+// Makes a login wait until an earlier logout has ended. A logout doesn't wait for requests: the account's next login
+// continues those that were interrupted (OpenRequest).
 Sessions& sessions() {
     static auto& only = *new Sessions([] { return Sessions::Books{&entries().book()}; });
     return only;
@@ -163,7 +163,8 @@ ICloudBase::~ICloudBase() {
     pages::controlSleep(pages::AllowSleep, m_powerRequest, m_powerRequestMutex);
 }
 
-// Interrupted transfers go on when another façade has started its threads.
+// Ends the threads and waits for them, at most for `limit`. Interrupted transfers go on when another façade has started
+// its threads.
 bool ICloudBase::endWork(milliseconds limit) {
     if (working != this) return true;
     workersEnd.begin(limit);
@@ -176,7 +177,7 @@ bool ICloudBase::endWork(milliseconds limit) {
     bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
     haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;
-    // If all threads have ended, nobody makes another copy of m_use.
+    // The threads that copy m_use have ended. So wait only for the copies that exist.
     if (haveEnded) {
         const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
         haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());
@@ -296,7 +297,7 @@ static bool logOut() {
     ICloudBase::m_isHaveNewAccountLogin = 0;
     Sessions::Change change(sessions(), turn, LongestLogout, [] { return ICloudBase::m_isHaveNewAccountLogin != 0; });
     TaskBook& book = entries().book();
-    // Noted now, because awaitRest() revokes the runs of these tasks.
+    // These tasks are to be paused. They can't be found later, because awaitRest() ends their runs.
     TaskBook::Tasks inWork = book.inWork(Direction::Up) + book.inWork(Direction::Down);
     const auto calm = [&] {
         for (const Direction direction : BothWays) TreeEntries::queueOf(direction)->removeAll();

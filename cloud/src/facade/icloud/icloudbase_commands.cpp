@@ -155,9 +155,9 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
     inBackground([ids] {
         for (const int id : ids) {
             const QString key = TreeEntries::key(id);
-            book().awaitRun(key, std::chrono::seconds(30));  // the service may just be giving it an id
-            if (!sleep({})) break;                           // the next façade deletes the others
-            if (!book().at(key)) continue;                   // the account has left; its next login does this
+            book().awaitRun(key, std::chrono::seconds(30));  // its worker may still be getting an upload id
+            if (!sleep({})) break;                           // the façade ends; the next one deletes the rest
+            if (!book().at(key)) continue;                   // logged out: deleted after the next login
             const qint64 code = manager().deleteUploadTask(id, false);
             if (code == task::Ok || task::isLasting(code)) tree().delUploadList(id);
         }

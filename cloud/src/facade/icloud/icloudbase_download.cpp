@@ -342,7 +342,7 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& reque
     if (entries.isEmpty()) request.goOn(done, below);
     int code = 0, tried = 0;
     inParts(entries, [&](const QVector<FilePtr>& part) {
-        // The next part would note all files before it as done, also those that had no room.
+        // Stop when the local disk is full: the next part would note all files before it as added.
         if (code == task::DiskFull) return;
         tried += part.size();
         const auto noteRest = [&] {
@@ -383,7 +383,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
-        // Asks by accountId, because a finished file of the safe box is no longer in the tree.
+        // Pass the account's id and not the file's: a finished file of the safe box is no longer in the tree.
         if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
@@ -392,7 +392,8 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
     h5PushTransferCount();
 }
 
-// fetch() also ends the task, perhaps later together with others. Then it calls `tell`, which informs the host.
+// fetch() also ends the file's task, sometimes only after this function has returned. Then it calls `tell`, which
+// informs the host.
 int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
@@ -407,7 +408,8 @@ int ICloudBase::doDownload(int id) {
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
-    // The request begins before the run, so that a "stop all" ends at least one of them.
+    // Begin the request before taking the run. If a "stop all" comes between them, the task gets no run. If it comes
+    // later, the request's era has ended.
     OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;

@@ -117,7 +117,7 @@ void ICloudBase::setCurrentDir(int dirId) {
     ResetCloudListUI();
 }
 
-// Returns the account's status for a folder that was never listed, because the account is listed first.
+// A folder that was never listed has the status of its account, because its listing waits for the account's.
 int ICloudBase::getDirStatus(int id) {
     const auto node = tree().at(id);
     if (!node) return 0;

@@ -129,8 +129,8 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
-        // The user may have opened a folder that couldn't be listed before its account. That folder still shows the
-        // account's status. So its own listing begins before that status changes.
+        // The user may have opened a folder whose listing had to wait for the account's. Until its own listing begins,
+        // the folder shows the account's status. So begin the listing before that status changes.
         const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
         const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
         if (hasWaited && takeRefresh(*shown)) listInBackground(shown);
@@ -184,7 +184,8 @@ void ICloudBase::listInBackground(const QSharedPointer<CloudFolder>& folder) {
     });
 }
 
-// Keeps the account's record: the account may leave the tree meanwhile, but the host still has to hear of the end.
+// The account may leave the tree during the refresh. `account` keeps its record, so that the host is still told when
+// the refresh ends.
 int ICloudBase::refreshNow(int id) {
     const auto account = tree().getAccountFolder(id);
     tellRefreshBegins(account);

@@ -105,7 +105,8 @@ void BulkCommands::settle(std::chrono::milliseconds limit) {
 void BulkCommands::overrule(const std::function<void()>& command) {
     const bool isLaneBusy = m_state->unfinished > 0;
     command();
-    // A hook may answer each command with another one. Without isRepeating the repetitions would never end.
+    // The command may call a hook in which the host gives another command. If this happens during a repetition, the
+    // other command isn't repeated. Otherwise the repetitions might never end.
     if (!isLaneBusy || isRepeating) return;
     m_state->enqueue([command] {
         isRepeating = true;

@@ -14,7 +14,7 @@ class BulkCommands {
 public:
     enum Operation { PauseAll = 4, StartAll = 5 };
 
-    using Hold = std::function<std::shared_ptr<const void>()>;  // returns what a job keeps while it runs: the session
+    using Hold = std::function<std::shared_ptr<const void>()>;  // holds the session while a job runs
     BulkCommands(std::function<void(int type, int operation)> run, Hold hold);
     ~BulkCommands();                            // waits for the running job
     bool end(std::chrono::milliseconds limit);  // drops waiting jobs and takes no new ones; false: a job still runs
@@ -26,17 +26,16 @@ public:
     // Drops the list's waiting click, if there is one. Starts: only if it's a "start all".
     void cancel(int type, Waiting what);
     // Carries out the waiting clicks now. Call this before tasks are added or removed, because a click means the tasks
-    // that exist when the user clicks. Returns when the lane is idle or the time is up. Does nothing in a job of the
-    // lane.
+    // that exist when the user clicks. Returns when all jobs have ended or the time is up. Does nothing within a job.
     // Another user may log in meanwhile, so the caller checks only afterwards who is logged in.
     void settle(std::chrono::milliseconds limit = std::chrono::seconds(2));
 
-    // Runs a command for single tasks. If the lane is busy, the command runs once more after the lane's jobs: a "pause
-    // all" or "start all" under way could undo it.
+    // Runs a command for single tasks. If there are unfinished jobs, the command runs once more after them: a "pause
+    // all" or "start all" among them could undo it.
     void overrule(const std::function<void()>& command);
 
-    // Runs the job in the lane, or at once if a job of the lane calls this. It replaces a job for the same list that
-    // still waits.
+    // Runs the job after the earlier ones, or at once if a job calls this. The job replaces one that inTurn() has got
+    // for the same list and that still waits.
     void inTurn(int type, std::function<void()> job);
 
 private:

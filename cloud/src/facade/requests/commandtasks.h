@@ -15,7 +15,7 @@ namespace commands {
 using Keys = TaskBook::Keys;
 using Tasks = TaskBook::Tasks;
 
-enum class By { Ids, Lsids };  // how the host has named the tasks; some steps depend on it
+enum class By { Ids, Lsids };  // how the host has named the tasks
 
 // These leave out unknown ids and lsids.
 Tasks tasksOf(const QVector<int>& ids);
@@ -37,15 +37,15 @@ void goOnInSafeBox(const QString& account);
 // host of each, if it has asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
 int dropLost(const Tasks& asked, Era era);
 
-// Keeps commands apart that call this for the same task. Returns the tasks that no other command has, and keeps them
-// until `guard` is destroyed. Waits up to five seconds for a busy task. Once a task has stayed busy, this no longer
-// waits for others: with a long list, that could take hours.
+// Reserves the tasks for one command until `guard` is destroyed. Returns those that no other command has reserved.
+// Waits up to five seconds for a reserved task. If that was in vain, doesn't wait for any others: with a long list,
+// that could take hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);
 
 // Takes the tasks' keys off all queues and pools, and unparks uploads.
 void takeOffQueues(const Tasks& tasks);
-// Does the same for tasks that no thread works on. It has to be called before the task book pauses them. Otherwise it
-// might take off a key that a new start has just queued.
+// Does the same, but leaves out tasks that a thread works on. Call it before the tasks are paused: later the user may
+// have started them again, and their new keys would be taken off.
 void takeWaitingOffQueues(const Tasks& tasks);
 
 // Logs a command under the name of the function that the host has called.

@@ -43,7 +43,8 @@ public:
         if (!m_store.rows().flush()) return task::DiskFull;  // the folder's row comes before those of its files
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        // If the folder of a refused file couldn't be stored, the full local disk is the reason.
+        // If tasks couldn't be stored, the local disk is full. Files may have been refused just because the task of
+        // their folder is missing then, so the code is DiskFull.
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
 
@@ -167,8 +168,8 @@ private:
     }
 
     // The service lists the latest changes first. A file that changes during the listing moves to the front, perhaps
-    // from a page that wasn't read yet. So this reads from the front again, until a page has no new file and reaches
-    // back before the listing. The first alone isn't enough: known files may have changed after the missed one.
+    // from a page that wasn't read yet. So this reads from the front again, until a page has no new file and ends with
+    // a file that hasn't changed since the listing began. Otherwise the next page may have a missed file.
     qint64 lookAgain(const QSharedPointer<CloudFolder>& folder, const QDateTime& newest) {
         CloudContentReqBase request = firstPage(*folder);
         for (;;) {
@@ -187,8 +188,8 @@ private:
         return request;
     }
 
-    // Runs on the scan's own thread, because the request may call a hook, for example when the login has ended. There
-    // the host may log out. A logout waits for scans on all threads but its own.
+    // Runs on the scan's own thread, because the request may call a hook, for example when the login has ended. In the
+    // hook the host may log out, and a logout waits for scans on all threads but its own.
     qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
@@ -250,8 +251,8 @@ private:
         return m_store.book().sumsBelow(m_root->getlsid()).waiting - m_added.size() > EnoughWork;
     }
 
-    // Stores the tasks in m_added in the background. False: earlier tasks couldn't be stored. These may include their
-    // folder, so the tasks in m_added are removed instead.
+    // Stores the tasks in m_added in the background. False: earlier tasks couldn't be stored. The folder's task may be
+    // among these, so the tasks in m_added are removed.
     bool storeAdded() {
         const Files added = std::exchange(m_added, {});
         if (!awaitStored()) {
@@ -305,8 +306,8 @@ private:
             chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
-            // The file may not replace a local file: the folder was created for this download, so somebody has saved
-            // that file since.
+            // Don't call mayReplaceNow(): the folder was created for this download, so somebody has saved a local file
+            // of this name there since.
             const int code = download::admit(m_store, task, m_era, isNew);
             if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
@@ -342,12 +343,12 @@ private:
         child.settaskStartTime(folder.gettaskStartTime());
         child.setdownRootDir(folder.getdownRootDir());
         child.operType = OperDownload;
-        // Music and photos of a family can only be requested by their kind, and netCatalogType is the only kind that a
-        // row has.
+        // Requests for a family's music and photos have to name their kind. After a restart only netCatalogType tells
+        // it, because a task's row has no `type`.
         if (isSharedSpace(m_store.spaceOf(child)) && child.netCatalogType == 0)
             child.netCatalogType = child.type.loadAcquire();
         child.id = -1;
-        // The answer that brings the download address may be for many files, and then it doesn't tell the hash.
+        // Keep the hash from the listing: the answer with the download address may lack it.
         if (auto* const file = dynamic_cast<CloudFile*>(&child)) file->setcontentHash(file->getHASH());
     }
 
@@ -364,7 +365,7 @@ private:
     QDateTime m_begun, m_reached;
     QHash<QString, FilePtr> m_known;  // by sid: the tasks that the current folder had before
     QSet<QString> m_names;            // local names that are taken in the current folder
-    QSet<QString> m_olderNames;       // the same of earlier tasks that weren't listed yet: they may be gone
+    QSet<QString> m_olderNames;       // local names from an earlier scan whose files this one hasn't found yet
     Files m_putOff;                   // files that want a name in m_olderNames; see takePutOff()
     qint64 m_refusal = task::Ok;      // why the first task was refused
 };

@@ -38,7 +38,7 @@ CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 CloudFileBasePtr folderOnItsWay(const TaskBook& book, CloudFolder& asked, const QString& dir);
 
 // For a file that has a task and was listed again: if it has changed at the service, the task downloads it once more.
-// Returns false if the caller was stopped while this read the local copy. Then the file has to be listed again.
+// Returns false if isStopped() has ended the reading of the local copy. Then the file has to be listed again.
 bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed,
            const std::function<bool()>& isStopped = {});
 
@@ -56,7 +56,7 @@ struct Owners {
 // Returns the target folder for `asked`. That is `folder`, or another path of the same local folder (for example by a
 // link) if `asked` is being downloaded by that path already.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
-// Returns the local names of those files among `nodes` that are being downloaded to this folder already.
+// Returns the local names of those files among `nodes` that are being downloaded to `target` already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
 // Both set a file's local name, with a number if the name is taken. After chooseFileName(), the download may replace

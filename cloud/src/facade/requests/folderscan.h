@@ -19,9 +19,9 @@ struct ScanRules {  // what differs between the drives
     TaskStore& tasks;
     PdsDisk& disk;  // lists the folders of downloads
     Links links;    // whether uploads follow links
-    // What happens if a folder below the scanned one can't be listed. True: the host is told, and the scan goes on,
-    // unless the other folders of a download would fail as well. False: the host isn't told, and a download's scan
-    // ends.
+    // What happens if a folder below the scanned one can't be listed:
+    // - True: the host is told, and the scan goes on. A download's scan ends if the other folders would fail as well.
+    // - False: the host isn't told, and a download's scan ends.
     bool failsApart = false;
     // Gets the new tasks. It is called on several threads, and uploads may have no row yet.
     std::function<void(const TaskBook::Tasks&)> found = {};
@@ -30,8 +30,8 @@ struct ScanRules {  // what differs between the drives
 // These return 0, ScanBrokenOff if the rest has to be scanned later, or why the whole folder has failed. If a single
 // file can't be transferred, only its own task fails.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
-// Does the same, but a host that scans by itself can name a single folder below `root`, or another origin than the
-// root's.
+// Does the same for `folder`, which can be the top folder `root` or lie below it. The new tasks get the values of
+// `origin`.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
                   const upload::Origin& origin, const TaskScanPtr& scan);
 qint64 scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

@@ -266,9 +266,11 @@ public:
     void endScan(const TaskScanPtr& scan, qint64 code);
 
     // ---- queueing tasks ----
-    // Queues these tasks as soon as they are ready. The caller has completed their records and written their rows.
+    // Queues these tasks as soon as they are ready (see the top of this file). The caller has completed their records
+    // and written their rows.
     void queueWhenReady(const Keys& keys);
-    void noteQueued(const Keys& keys);  // call this after putting their keys on a queue
+    // Call this if you put the keys on a queue yourself. If a gate shuts and opens later, it queues these tasks again.
+    void noteQueued(const Keys& keys);
 
     // ---- gates and eras ----
     void shut(Gate gate);

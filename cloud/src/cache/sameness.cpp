@@ -147,8 +147,8 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNa
 }
 
 bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {
-    // The service has created some folders itself, such as the roots. Their ids begin like this; pages also write "",
-    // "/" or "0".
+    // Folders that the service has created itself, such as the roots, have ids that begin like this. Pages also write
+    // "", "/" or "0" for a root.
     const bool isTop = psid.size() <= 1 || psid.startsWith("00019700101");
     return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }

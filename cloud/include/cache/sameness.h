@@ -75,8 +75,8 @@ CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
 // path is empty, the local file has the partial file's name: the process was killed while the new file replaced it.
 CLOUD_API bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, const FileStamp& now,
                           const QVector<CloudFileBasePtr>& downloads);
-// Unlike noteTarget(), noteStamp() stores in localStamp which file a download has brought, or which file's bytes are
-// uploaded. The next two functions compare this stamp with the file as it is now.
+// noteStamp() stores in localStamp which local file a download has brought, or which file's bytes are uploaded. This
+// replaces what noteTarget() has stored. The next two functions compare the stamp with the file as it is now.
 CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
 CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // whether size and date are the same
@@ -91,7 +91,7 @@ CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const st
 // Another folder may have the same path now, such as that of the next memory card. So tasks note when their folder was
 // created: an upload's folder task for itself, and each file for the folder in which it lies. Rows of older versions
 // lack that time, and some disks don't tell it. Then the folder counts as the same.
-CLOUD_API void noteFolder(CloudFileBase& task);  // looks at the task's local path; a file needs its stamp first
+CLOUD_API void noteFolder(CloudFileBase& task);  // looks at the task's local path; for a file, call noteStamp() first
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has its path now

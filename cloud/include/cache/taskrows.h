@@ -1,5 +1,5 @@
 #pragma once
-// Writes the rows of a task table, so that they follow the records.
+// Writes the rows of a task table when the tasks' records have changed.
 //
 // A write reads the record's values only when it runs. So a write that has waited doesn't store an old value, and a
 // write may run twice. Any thread may call any member.

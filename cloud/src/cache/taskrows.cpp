@@ -154,7 +154,7 @@ public:
     void run() {
         if (!m_hasBegun) m_rows.takeNoted(*this);
         for (const Due& row : qAsConst(m_due))
-            if (!row.fields.isEmpty()) m_rows.store(row);  // if it has none, nowNoted() has written them
+            if (!row.fields.isEmpty()) m_rows.store(row);  // no fields: nowNoted() has written the row
     }
 
 private:

@@ -169,7 +169,7 @@ bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
     if (isDownloadAskedAgain(*m_task)) return true;
     if (!m_isUploadAskedAgain) return false;
     step.beginAnew(e);
-    e.record->status2 = STAGE_DONE;  // the next run checks first whether the file has changed
+    e.record->status2 = STAGE_DONE;  // so the next run first checks whether the file has changed
     return true;
 }
 

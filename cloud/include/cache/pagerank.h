@@ -13,7 +13,7 @@ constexpr int Ranks = 6, Hidden = -1;
 int rankOf(const CloudFileBase& child, bool isFolder);
 
 // Returns whether lists leave out the failed tasks in this folder, because they show that the folder itself has failed.
-// For uploads that is only so at the top.
+// An upload's folder that lies in another one never hides them.
 bool hidesFailed(const CloudFileBase& folder, bool isAtTop);
 
 // ---- at the top ----
@@ -32,7 +32,7 @@ struct Standing {
     bool isShown = false;  // in the list of its direction
     bool isEnded = false;  // in the list of finished tasks; a folder can be in both lists
     bool isBusy = false, isPausing = false, canStart = false, canPause = false;
-    int limited = 0;  // files that count against the limit of uploads
+    int limited = 0;  // files that count for the limit of uploads (base/limits.h)
     qint64 total = 0, left = 0;
     auto all() const {
         return std::tie(accountId, isShown, isEnded, isBusy, isPausing, canStart, canPause, limited, total, left);
@@ -40,11 +40,11 @@ struct Standing {
 };
 CLOUD_API Standing standingOf(const CloudFileBase& task, const CloudFolder* folder = nullptr,
                               bool isPausingBelow = false);
-// On the mounted drive, lists show a folder only if it has failed, so that the user can start or stop it.
+// Returns the standing of a failed folder of the mounted drive. It is listed so that the user can start or stop it.
 Standing standingOfFailed(const CloudFileBase& folder);
 
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder);
-// Return whether the task counts against the limit of uploads or downloads.
+// Return whether the task counts for the limit of an account's uploads or downloads (base/limits.h).
 bool countsForUploadLimit(const CloudFileBase& task, bool isFolder);
 bool isOpenDownload(const CloudFileBase& task, bool isFolder);
 

@@ -36,16 +36,16 @@ private:
     QHash<QString, QString> m_places;
     QVector<Mount> m_mounts;
 };
-// Returns the asked paths. If onTheirWay has the same file or folder, or something in it, the path is spelled as there:
-// symbolic links can give it several spellings. Two links to one file count as two files.
+// Returns the asked paths. Because of symbolic links, onTheirWay may have the same file or folder, or something in it,
+// by another path. Then the result has that path instead. Two links to one file count as two files.
 CLOUD_API QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay);
 
 // ---- Is this transfer requested already? ----
 // Returns whether the known task already transfers what is asked for. Finished and stopped tasks don't. With `names`,
 // the paths of the two local folders may differ by symbolic links.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNames* names = nullptr);
-// For callers that know only a folder's id at the service and a name. Returns whether the upload goes there. In a root,
-// only uploads to the personal disk count, because several spaces have a root with the same id.
+// Returns whether the upload goes to the folder with the id psid at the service, and has this name there. If psid is a
+// root, only uploads to the personal disk count, because several spaces have a root with the same id.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
 // Returns whether a transferred file is still up to date. If it isn't, a new request transfers it again.
 //  - An upload is out of date if its local file has changed since. It isn't if that file is gone, or if its folder
@@ -56,9 +56,9 @@ CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----
 enum class LocalCopy {
-    Unknown,   // nobody knows what it is; a download replaces it only if it proves to be an unchanged earlier one
+    Unknown,   // a download replaces it only if it turns out to be the unchanged file of an earlier download
     Asked,     // it has the requested content: the host opens it
-    Edited,    // the user has changed it since its download: the host opens it, and newer content gets another file
+    Edited,    // the user has changed it since its download: the host opens it, and newer content gets another name
     Outdated,  // it is as it was downloaded, but other content is requested: a download may replace it
 };
 // arrived: the finished download that has brought the file, or null. now: the file's present stamp.
@@ -71,13 +71,12 @@ CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, 
 //  - An earlier download has brought the same file to this path, and nobody has written to it since.
 // Times are only compared for equality, as the disk may have another clock.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
-// isWanted: the path has the wanted name, without a number. An empty path stands for an old file that lies under the
-// partial file's name: the process was killed while the two files exchanged their names. downloads: all downloads of
-// the same file.
+// isWanted: the path has the wanted name, without an added number. downloads: all downloads of the same file. If the
+// path is empty, the local file has the partial file's name: the process was killed while the new file replaced it.
 CLOUD_API bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, const FileStamp& now,
                           const QVector<CloudFileBasePtr>& downloads);
-// localStamp has a second use: it describes the file that a download has brought, or whose bytes are uploaded.
-// noteStamp() sets it. The next two functions compare it with the file as it is now.
+// noteStamp() stores in localStamp which local file a download has brought, or which file's bytes are uploaded. This
+// replaces what noteTarget() has stored. The next two functions compare the stamp with the file as it is now.
 CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
 CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // whether size and date are the same
@@ -92,7 +91,7 @@ CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const st
 // Another folder may have the same path now, such as that of the next memory card. So tasks note when their folder was
 // created: an upload's folder task for itself, and each file for the folder in which it lies. Rows of older versions
 // lack that time, and some disks don't tell it. Then the folder counts as the same.
-CLOUD_API void noteFolder(CloudFileBase& task);  // looks at the task's local path; a file needs its stamp first
+CLOUD_API void noteFolder(CloudFileBase& task);  // looks at the task's local path; for a file, call noteStamp() first
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has its path now
@@ -104,13 +103,14 @@ CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);
 // Describes such a request, to compare it with what lies in its target folder. Times are in seconds by the service's
 // clock (net/serviceclock.h); 0: unknown.
 struct Request {
-    QString name;      // the requested name
-    QString digest;    // of a file's content, in either form that the service tells; empty for a folder
+    QString name;
+    QString digest;    // the file's HASH or MD5, as the service tells them; empty for a folder
     qint64 asked = 0;  // when the first request was sent whose outcome is unknown
     QString id{};      // the file's id, if known; then the time doesn't matter, as its bytes may arrive hours later
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
-// Returns whether the request is too old to have an outcome later. What appears after that comes from other people.
+// Returns whether the request is so old that the service won't carry it out any more. What appears later in the target
+// folder doesn't come from it.
 CLOUD_API bool isSettled(qint64 asked, qint64 now);
 // Returns whether the found name is the requested one, or what the service makes of it if it is taken: "a(1).txt".
 CLOUD_API bool isNameOrNumbered(const QString& found, const QString& asked);

@@ -130,7 +130,7 @@ public:
     //  - endedPage(): finished files, and folders in which something has ended. Newest first, without the safe box.
     struct TopSums {
         int tasks = 0, busy = 0, pausing = 0, startable = 0, pausable = 0;
-        int limited = 0;             // files that count against the limit of uploads
+        int limited = 0;             // files that count for the limit of uploads (base/limits.h)
         qint64 total = 0, left = 0;  // bytes
     };
     TopSums topSums(int accountId, Direction direction) const;
@@ -148,8 +148,8 @@ public:
     // Returns the unfinished task that transfers the same to the same place, or null. An upload whose bytes are all
     // sent doesn't count: its file may have changed since.
     CloudFileBasePtr onItsWay(const CloudFileBase& asked) const;
-    // Returns the same as onItsWay() for a file. If that is a download, it looks at the service once more before it
-    // finishes.
+    // Returns onItsWay() for a file. If that task is a download, its worker will ask the service once more whether the
+    // file there has changed.
     CloudFileBasePtr askAgain(const CloudFileBase& file);
     // Call this if the user has requested these tasks again, or if their files have changed.
     //  - A finished or stopped file waits again. If it had been uploaded, it is sent only if it has changed.
@@ -218,8 +218,9 @@ public:
     // Sets the state of the top folder (this task, or the one above it) from what lies below it. Returns true if the
     // folder has an error although something below it still waits or runs: then call this again a little later.
     bool rollUp(const QString& lsid);
-    // Correct what a host has written below a top folder, and return how many files they have changed. failStrays()
-    // marks waiting uploads with an error as failed. holdStrays() pauses waiting files while the folder is pausing.
+    // Correct files below a top folder, as a host may have written a wrong status into their records. Return how many
+    // were wrong. failStrays() marks waiting uploads with an error as failed. holdStrays() pauses waiting files while
+    // the folder is pausing.
     int failStrays(const QString& root);
     int holdStrays(const QString& root);
     void settle(const QString& lsid);  // a pausing file without a run is paused from now on
@@ -265,9 +266,11 @@ public:
     void endScan(const TaskScanPtr& scan, qint64 code);
 
     // ---- queueing tasks ----
-    // Queues these tasks as soon as they are ready. The caller has completed their records and written their rows.
+    // Queues these tasks as soon as they are ready (see the top of this file). The caller has completed their records
+    // and written their rows.
     void queueWhenReady(const Keys& keys);
-    void noteQueued(const Keys& keys);  // call this after putting their keys on a queue
+    // Call this if you put the keys on a queue yourself. If a gate shuts and opens later, it queues these tasks again.
+    void noteQueued(const Keys& keys);
 
     // ---- gates and eras ----
     void shut(Gate gate);

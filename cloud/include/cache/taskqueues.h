@@ -1,6 +1,6 @@
 #pragma once
-// The port through which the task cache puts tasks on their queues. The queues are in a later room, which installs its
-// implementation here. Without one nothing is queued. The task book's mutex is free during these calls.
+// The port through which the task books queue keys in the room `schedule`. Until that room is connected, nothing is
+// queued. The task book's mutex is free during these calls.
 #include <QStringList>
 
 #include "core/port.h"
@@ -12,7 +12,7 @@ public:
     // The keys of tasks that are ready, sorted by queue.
     struct Ready {
         QStringList uploads, downloads;              // of files
-        QStringList uploadFolders, downloadFolders;  // of folders; on the disk, uploads go to the front
+        QStringList uploadFolders, downloadFolders;  // of folders; on the disk, uploads go to the queue's front
         QStringList scans;
         bool isEmpty() const {
             return uploads.isEmpty() && downloads.isEmpty() && uploadFolders.isEmpty() && downloadFolders.isEmpty() &&

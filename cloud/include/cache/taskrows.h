@@ -1,5 +1,5 @@
 #pragma once
-// Writes the rows of a task table, so that they follow the records.
+// Writes the rows of a task table when the tasks' records have changed.
 //
 // A write reads the record's values only when it runs. So a write that has waited doesn't store an old value, and a
 // write may run twice. Any thread may call any member.
@@ -46,12 +46,12 @@ public:
     bool addNow(const CloudFileBasePtr& task);
     // Adds the rows in one transaction. Returns the tasks that have rows now, so none if the transaction fails.
     QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
-    // Does the same for tasks that the user has requested, and writes the rows through to the disk. When the user hears
-    // that the request is accepted, even a power failure can't undo it.
+    // Like addNow(), but for tasks that the user has requested: waits until the rows are on the local disk. When the
+    // user hears that the request is accepted, even a power failure can't undo it.
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
-    void removeLater(const QVector<QString>& lsids);  // with the deferred writes, and not while a task has a run
+    void removeLater(const QVector<QString>& lsids);  // with the deferred writes; a row stays while its task has a run
     // Removes the rows before it returns. If the database refuses a part, this part and the rest are removed later, and
-    // the result is false. For further parts of the same list, pass that result as areGone.
+    // the result is false. areGone = false: removes all rows later, as the database has refused earlier ones.
     bool removeNow(const QVector<int>& ids, bool areGone = true);
     bool flush();                                 // writes everything that is due; false: something couldn't be written
     bool isBehind() const { return m_isBehind; }  // the last flush() returned false
@@ -69,7 +69,7 @@ private:
     bool hasRow(const CloudFileBasePtr& task, int id, int writtenStatus);
 
     TaskStore& m_store;
-    QMutex m_mutex;  // also taken within the book's steps: call nothing while holding it
+    QMutex m_mutex;  // the book locks it while it holds its own mutex: don't call the book while holding this one
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // each task's index in m_noted
     QHash<const CloudFileBase*, Due> m_withNext;

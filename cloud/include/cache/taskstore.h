@@ -8,7 +8,7 @@
 //    only if it has failed itself. A pause by the user only applies to files: folders are made and scanned all the
 //    same. A task's row names its parent folder, but not its top folder.
 //  - Flat, for the classic tree (TreeEntries): there are only files, each by itself. When a task changes, its row is
-//    written in the same call, except for what a worker begins and finds out.
+//    written in the same call. Exceptions are the state "running" and facts that a worker learns.
 // With Files and Flat, a pause takes effect at once, and a file whose bytes are all sent is still running. So no task
 // gets the statuses 15, 16 and 17 (pausing and sent).
 //
@@ -43,8 +43,8 @@ public:
     int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
     // Returns the account whose login the task's requests use. Empty if the task belongs to another account than the
-    // loaded tasks: its run may still go on after a change of the account. A record without an account gets the present
-    // one.
+    // loaded tasks: its run may still go on after a change of the account. A record without an account belongs to the
+    // present one.
     QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown
@@ -55,7 +55,7 @@ public:
     int downloadNumber() const { return m_book.openDownloads(); }
     // Changes a field of the task's record. write: also writes the row, at once (immediate) or with the deferred
     // writes. Returns 1 if the task is unknown or the field can't be changed. If the record has this value already,
-    // nothing is written. So after a change without a write, use rows().now().
+    // nothing is written, even if the row has an older value. Then use rows().now().
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     enum class Put { Changed, Same, Refused };
     Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // changes the record only
@@ -68,12 +68,9 @@ public:
     // Returns the space for the task's requests (net/businesstype.h). The mounted drive always returns its own, because
     // pages write other spaces into the records.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
-    // Ends several downloads in one step. For a success (0), their files have their final names already.
+    // Ends several downloads in one step. Report a success (0) only when their files have their final names.
     QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code);
-    // Returns the upload tasks for files and folders in one local folder, and makes the missing ones. Known tasks that
-    // have failed wait again. If a folder has taken the place of a file, or the reverse, the old task is stopped. The
-    // caller adds the rows.
-    struct UploadFacts {  // the same for all of them
+    struct UploadFacts {  // what all uploads of one makeUploads() have in common
         QString plsid, psid;
         int businessType = 0;
         QString seqNo, serverParentPath, businessRootSid, upSrvFilePath, sourceLsid;
@@ -84,6 +81,9 @@ public:
         TaskBook::Tasks all;   // for each path its task or null
         TaskBook::Tasks made;  // the new ones among them
     };
+    // Returns the upload tasks for files and folders in one local folder, and makes the missing ones. Known tasks that
+    // have failed wait again. If a folder has taken the place of a file, or the reverse, the old task is stopped. The
+    // caller adds the rows.
     Uploads makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era);
     // Returns the downloads of the file or folder with this id at the service, also ended ones that a list still shows.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
@@ -128,7 +128,7 @@ private:
         QString name;
     };
     Guarded<Account> m_account;
-    Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // by account
+    Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // by account: see keepUnwritten()
 };
 
 qint64 clampToLimit(qint64 value, qint64 limit);  // between 0 and limit; limit 0: no upper limit

@@ -23,8 +23,8 @@ public:
     static TaskBook::Keys keys(const QVector<int>& ids);
 
     // Returns the queue with the ids of tasks that are ready. An id may come twice or too late; then the worker that
-    // takes it gets no run. Some places are reserved for small files. The queues live as long as the process. The
-    // constructor and the destructor of TreeEntries empty them.
+    // takes it gets no run. Large files can't use all workers, so that small files needn't wait for them. The queues
+    // live as long as the process. The constructor and the destructor of TreeEntries empty them.
     static QSharedPointer<ProduceQueue> queueOf(Direction direction);
 
     // Loads an account's lists into the book, unless they are there already; `account` may be any node of the account.
@@ -52,8 +52,9 @@ private:
         void take(CloudFileBase& entry) const;
     };
     void clear();
-    bool loadPart();                     // false: there was nothing left to load
-    Nodes leave(const Nodes& finished);  // returns those that weren't deleted, see end()
+    bool loadPart();  // false: there was nothing left to load
+    // Moves finished transfers to the list of finished ones and returns them. Deletes those of the safe box.
+    Nodes leave(const Nodes& finished);
 
     int addRow(const CloudFileBasePtr& entry) override;
     bool storeRow(const CloudFileBase& entry, const QVector<int>& fields) override;
@@ -65,5 +66,5 @@ private:
     CommonEnds m_ends;
     // Guarded by treeStore().hold():
     QSet<int> loaded;                          // accounts whose lists are in the book
-    QQueue<QPair<List, QVector<int>>> unread;  // parts of lists; without ids: the whole list
+    QQueue<QPair<List, QVector<int>>> unread;  // what load() still has to read; no ids: the whole list
 };

@@ -14,7 +14,7 @@ namespace {
 // for each task ensures that it is always in one of the two tables.
 void importOldTasks(int accountId, const QString& accountName) {
     CloudDiskDb& db = *CloudDiskDb::instance();
-    const auto lock = db.hold();  // TreeEntries::load() holds it, too, when it takes these lists for ICloud
+    const auto lock = db.hold();  // so that TreeEntries::load() can't take the same lists for ICloud meanwhile
     const int account = db.getOldAccountId(accountName);
     const int lists = account == -1 ? -1 : db.getOldTransListId(account);
     if (lists == -1) return;
@@ -26,8 +26,9 @@ void importOldTasks(int accountId, const QString& accountName) {
     }
     for (const CloudFileBasePtr& task : qAsConst(tasks)) {
         const int oldRow = task->id;
-        task->accountId = accountId;  // before, it was the id of the account's row
-        task->pid = -1;               // before, it was the id of the old list, which may be that of a task now
+        // In the old table these were the ids of the account's row and of a list.
+        task->accountId = accountId;
+        task->pid = -1;
         DbTransaction transaction(db);
         if (!transaction.hasBegun()) return;
         const int row = db.add(task);

@@ -11,5 +11,5 @@ struct CloudDiskCache::State {
     std::atomic<bool> restoring{false};
     std::atomic<int> restoreProgress{0};
     Guarded<QSet<QString>> uploadBatches, downloadBatches;
-    Guarded<QMap<QString, qint64>> statusTimeouts;  // by a top folder's lsid: id of its timer
+    Guarded<QMap<QString, qint64>> statusTimeouts;  // top folder's lsid -> timer for another updateUploadStatus()
 };

@@ -40,9 +40,9 @@ bool isActiveDownload(const CloudFileBase& task) {
 }  // namespace
 
 // A folder comes into the list when something in it has ended. If the user clears it from the list, it comes back when
-// something else in it ends.
+// something else in it ends. Transfers of the safe box are never listed.
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder) {
-    if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;  // never in that list
+    if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;
     const task::State state = task::state(task.status);
     const bool isFinished = state == task::State::Finished;
     if (!folder) return isFinished;

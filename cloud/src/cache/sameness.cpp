@@ -14,10 +14,10 @@ namespace same {
 namespace {
 
 constexpr qint64 AskedTogether = 10 * 60;     // in seconds; later tries within this time count as the same request
-constexpr int StampSize = 4;                  // numbers; a file's stamp can have one more, see madeOf()
+constexpr int StampSize = 4;                  // numbers in textOf(); localStamp can have one more, see madeOf()
 const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file
 
-// Leaves out the volume, as its number may change when the system restarts.
+// Leaves out the volume's number, as it may change when the system restarts.
 QString textOf(const FileStamp& stamp) {
     return QString("%1 %2 %3 %4").arg(stamp.fileId).arg(stamp.size).arg(stamp.modifiedNs).arg(stamp.changedNs);
 }
@@ -41,7 +41,7 @@ QString whenMade(const QString& folder) {
 enum class Fit {
     None,
     Alike,   // same size and date: it was renamed or linked, has other permissions, or is a copy
-    Likely,  // the same, as far as this disk or an older version's note can tell
+    Likely,  // probably the same file: a number is missing in the stamp, or means nothing on this disk
     Certain,
 };
 Fit fitOf(const CloudFile& task, const FileStamp& now) {
@@ -72,12 +72,13 @@ QString targetOf(const CloudFileBase& task) { return QFileInfo(task.getlocalPath
 QStringView nameOf(const QString& path) { return QStringView(path).mid(path.lastIndexOf('/') + 1); }
 
 // On the classic tree, a folder has a new id at the service if it was made again. Its id on this computer stays the
-// same (realDownloadId).
+// same, and the tasks have it as realDownloadId.
 bool haveOneTarget(const CloudFileBase& one, const CloudFileBase& other) {
     return one.getpsid() == other.getpsid() || (one.realDownloadId != -1 && one.realDownloadId == other.realDownloadId);
 }
 
-// Two downloads of one file would write to the same partial file, even if they belong to different folder tasks.
+// Downloads of one file count as the same request even if they belong to different folder tasks. Otherwise both would
+// write to the same partial file.
 bool isDownloadedFile(const CloudFileBase& task) { return task.operType == OperDownload && task.nodeType == NodeFile; }
 
 }  // namespace
@@ -109,7 +110,7 @@ bool FolderNames::areOne(const QString& folder, const QString& other) {
 }
 
 QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay) {
-    QHash<QStringView, QSet<QStringView>> foldersOf;  // for each asked name: the folders where onTheirWay has it
+    QHash<QStringView, QSet<QStringView>> foldersOf;  // asked name -> folders in which onTheirWay has this name
     for (const QString& path : asked) foldersOf[nameOf(path)];
     for (const QString& path : onTheirWay)
         for (int end = path.size(), slash; (slash = path.lastIndexOf('/', end - 1)) > 0; end = slash) {
@@ -146,8 +147,8 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNa
 }
 
 bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {
-    // The service has created some folders itself, such as the roots. Their ids begin like this; pages also write "",
-    // "/" or "0".
+    // Folders that the service has created itself, such as the roots, have ids that begin like this. Pages also write
+    // "", "/" or "0" for a root.
     const bool isTop = psid.size() <= 1 || psid.startsWith("00019700101");
     return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }
@@ -177,8 +178,8 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
         return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) &&
                (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
-    // A name with a number needs a certain match: that file was brought by this task before. If the user has renamed
-    // the file that was to be replaced, the time of its last change differs.
+    // If the path has a number, only a certain match counts: then this task has brought the file before. A likely match
+    // could be the file that was to be replaced, which the user has renamed since.
     const Fit fit = fitOf(download, now);
     return fit == Fit::Certain || (fit == Fit::Likely && (isWanted || path.isEmpty())) ||
            std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
@@ -268,7 +269,8 @@ bool isNameOrNumbered(const QString& found, const QString& asked) {
     if (found == asked) return true;
     int begin = 0;
     while (begin < found.size() && begin < asked.size() && found[begin] == asked[begin]) ++begin;
-    // Tries each bracket up to the first difference: the name may have had a number before, as in "a(1)(1).txt".
+    // Leaves out each "(number)" that begins at the first difference or before, and compares the rest. The requested
+    // name can have a number, too: "a(1).txt" becomes "a(1)(1).txt".
     for (int open = found.lastIndexOf('(', begin); open >= 0; open = open > 0 ? found.lastIndexOf('(', open - 1) : -1) {
         int close = open + 1;
         while (close < found.size() && found[close] >= '0' && found[close] <= '9') ++close;

@@ -119,7 +119,7 @@ TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
 TaskBook::Tasks TaskBook::children(const QString& folder) const {
     std::lock_guard lock(m_core->mutex);
     Tasks found;
-    // The family exists even if the folder itself isn't in the book yet.
+    // Ask the Family and not the folder's Entry: tasks can be added before their folder.
     const Family* family = m_core->families.value(folder);
     for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
     return found;
@@ -210,8 +210,8 @@ std::shared_ptr<void> TaskBook::clear() {
     // First let long commands end. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });
     m_core->waitingClears--;
-    // Rows that are still to be written can't ask rowStatus() for these folders any more. So their records get that
-    // status now.
+    // Rows that are written later can't ask rowStatus(), because the book no longer knows the folders then. So the
+    // folders' records get that status now.
     for (const auto& [lsid, e] : m_core->entries)
         if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
@@ -227,7 +227,8 @@ void TaskBook::load(const Tasks& tasks) {
     // The tasks are loaded into a separate book, and its contents then replace those of this one. So nobody has to wait
     // meanwhile, and nobody sees half of the tasks.
     Core apart(m_core->store, m_core->shape);
-    // Declared before `step`, so it is destroyed after it: it writes its rows when this book has the tasks.
+    // Declared before `step`, so that it is destroyed later: its destructor writes rows, and then this book needs to
+    // have the tasks.
     Step making(apart);
     making.load(tasks);
     Step step(*this);
@@ -428,7 +429,7 @@ int TaskBook::holdStrays(const QString& root) {
     Step step(*this);
     const Entry* folder = step.core.find(root);
     if (!folder || !folder->isPausedFolder || folder->state() != task::State::Pausing) return 0;
-    // A long pause of this folder is still under way and will reach these files.
+    // A command for this folder is still under way and will reach these files.
     if (step.core.commanded.contains(root)) return 0;
     if (!folder->own->tally.files[FolderStatsCounter::Waiting]) return 0;
     int count = 0;
@@ -585,7 +586,8 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     step.core.runEnded.notify_all();
     Entry* e = step.core.find(lsid);
     if (!e || e->isOver()) return;
-    // The result of an older era no longer counts. But the folder may have waited for the end of this scan.
+    // The result of an older era no longer counts. But the folder may have waited for the end of this scan, so it is
+    // queued now.
     if (scan->era().number != step.core.side(e->direction).era) {
         step.changed(*e);
         if (step.core.waits(*e)) step.queueWhenReady(*e);
@@ -607,7 +609,8 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
         if (e->isMade) step.queueBelow(*e);
     } else if (code && code != task::ScanBrokenOff) {
         step.set(*e, task::State::Held, code);
-        // What gets a login error here goes on after the next login.
+        // Pauses what waits or runs in the folder. If a login was missing, these tasks get the same error, so that the
+        // next login starts them.
         step.hold(*e, task::isOfLogin(code) ? code : qint64(task::Ok));
     } else if (e->isPausedFolder) {
         step.set(*e, task::State::Held, e->record->error);
@@ -684,7 +687,7 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     return m_core->recordsOf(direction);
 }
 
-// A thread that stays longer in a hook may be waiting for the caller of awaitRuns().
+// After this time, awaitRuns() ignores threads that are in a hook: there the host may be waiting for its caller.
 static constexpr std::chrono::milliseconds LongestHook{50};
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {

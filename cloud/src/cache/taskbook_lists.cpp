@@ -58,7 +58,8 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) c
 
 namespace {
 
-// Which places of one rank a folder's list shows (Counted::placeOf()). If it hides failed tasks, both are the same.
+// Which tasks of one rank a folder's list shows. Counted::placeOf() numbers them: `first` stands for tasks without an
+// error, `last` for tasks with one. If the list hides failed tasks, `last` is the same as `first`.
 struct Shown {
     int first, last;
     int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }

@@ -15,13 +15,13 @@ namespace {
 
 constexpr int TasksInAWrite = 250;  // other threads may use the database between two writes
 
-// Puts the fields into the order in which their values are read. Another thread may change the record meanwhile, so
-// what it changes last is read first:
-//  - transferUrl before the state. A finished upload loses its address; a row that still says "waiting" then would have
-//    the file sent once more. If the address is gone, the state is written, too.
-//  - sid after the stage. So no row says that the service has the file but lacks the id.
-//  - A download's localPath and localStamp after its status. So no row says "finished" with the path of the partial
-//    file, or with the stamp of an older file.
+// Sorts the fields by when their values are read. Another thread may change the record meanwhile. What that thread
+// changes last has to be read first. Otherwise the row could get values that don't fit together:
+//  - transferUrl is read before the state. Otherwise a finished upload could still be "waiting" in its row, but without
+//    the address, and would be sent once more. If the address is empty, the state is always written, too.
+//  - sid is read after the stage. Otherwise the row could say that the service has the file, but not its id.
+//  - A download's localPath and localStamp are read after its status. Otherwise the row could say "finished", but with
+//    the partial file's path or an older file's stamp.
 QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const bool isDownload = file && file->operType == OperDownload;
@@ -43,7 +43,7 @@ QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
     return fields;
 }
 
-using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and whether it has lost its address
+using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and whether to empty transferUrl
 
 // Returns whether only a file's state has to be written. A command often gives many files the same state, and then one
 // statement writes them all. A file that has arrived isn't among them: its row also has to tell where it is.
@@ -111,7 +111,8 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id, int writtenStatus) {
                               << ", name = " << task->getname() << ", status = " << task->status
                               << ", status2 = " << task->status2;
     task->id = id;
-    // Some tables find a row only by its id. If the state has changed before the task had one, that wasn't written.
+    // The task's state has changed before the task had this id. Some tables find a row only by the id, so they couldn't
+    // store the change.
     if (m_store.book().rowStatus(*task) != writtenStatus)
         later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error}}});
     m_store.forgetDeleted(id);
@@ -153,7 +154,7 @@ public:
     void run() {
         if (!m_hasBegun) m_rows.takeNoted(*this);
         for (const Due& row : qAsConst(m_due))
-            if (!row.fields.isEmpty()) m_rows.store(row);  // if it has none, nowNoted() has written them
+            if (!row.fields.isEmpty()) m_rows.store(row);  // no fields: nowNoted() has written the row
     }
 
 private:
@@ -186,7 +187,7 @@ void TaskRows::takeNoted(Write& write) {
 
 void TaskRows::forget(const Write& write) {
     QMutexLocker lock(&m_mutex);
-    if (!write.m_hasBegun) m_writes--;  // it was dropped, because there is no database
+    if (!write.m_hasBegun) m_writes--;  // the write was dropped, as there is no database
     m_begun.removeOne(&write);
 }
 
@@ -264,8 +265,8 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
     for (int first = 0; first < all.size(); first += TasksInAWrite)
         CloudDiskDb::instance()->addTask(
             [this, hasRow, tasks = all.mid(first, TasksInAWrite), isFirst = true]() mutable {
-                // Leaves out tasks that have got a row meanwhile, even if that was deleted again. A repeated run can't
-                // tell, as the run before it has given ids, too.
+                // Leaves out tasks that have got a row meanwhile, even if it was deleted again. But if the transaction
+                // is repeated, all tasks have an id from the first run, and their rows must be added again.
                 if (std::exchange(isFirst, false))
                     tasks.erase(std::remove_if(tasks.begin(), tasks.end(), hasRow), tasks.end());
                 for (const CloudFileBasePtr& task : qAsConst(tasks)) addNow(task);

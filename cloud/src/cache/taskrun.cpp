@@ -22,8 +22,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
     TaskBook::Entry* e = core.find(key);
     if (!e) return nullptr;
-    // On the mounted drive, a host may transfer files by itself. It has queued nothing, and may have written "running"
-    // into the record. If a gate is shut, the task doesn't fail: after noteWanted() it goes on when the gate opens.
+    // On the mounted drive, a host may begin the transfer of a file that isn't on a queue, and may have written
+    // "running" into its record. If a gate is shut, the file waits. noteWanted() has it queued when the gate opens.
     const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
     if (core.hidesFolders() && !e->isMade && isStarted) {
@@ -88,12 +88,12 @@ void TaskRun::close(Step& step, Last last) {
     const QString lsid = m_task->getlsid();
     step.core.runs.remove(lsid);
     step.core.runEnded.notify_all();
-    TaskBook::Entry* e = step.core.find(lsid);  // its record may be another one than m_task by now
+    TaskBook::Entry* e = step.core.find(lsid);  // after a new login, e->record can be another object than m_task
     if (!e) return;
     // A command may have written the row before the worker changed these fields. So they are written once more.
     if (m_revoked) step.due(*e, {CloudDiskDb::status2, CloudDiskDb::error}, false);
     last(*e);
-    if (m_isMoved) step.loseElsewhere(*e);  // otherwise an unfinished upload would go on in the old place
+    if (m_isMoved) step.loseElsewhere(*e);  // otherwise an upload would still go to the moved folder
 }
 
 template <class Step>
@@ -169,7 +169,7 @@ bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
     if (isDownloadAskedAgain(*m_task)) return true;
     if (!m_isUploadAskedAgain) return false;
     step.beginAnew(e);
-    e.record->status2 = STAGE_DONE;  // the next run checks first whether the file has changed
+    e.record->status2 = STAGE_DONE;  // so the next run first checks whether the file has changed
     return true;
 }
 
@@ -178,8 +178,8 @@ template <class Step, class Entry>
 bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
     if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;
     if (!task::isOfLogin(code)) return false;
-    // A sent file keeps its run when the folder above is paused or its scan fails. If no login is valid when the file
-    // is reported then, it doesn't fail by itself: like the folder, it is paused or waits for a login.
+    // A sent file keeps its run when the folder above is paused or its scan fails. If its report to the service then
+    // fails for want of a login, the file follows the folder: it is paused, or waits for the next login.
     const Entry* const above = step.core.blocker(e);
     return m_hasNewLogin || (above && step.core.isPausedWhole(*above));
 }

@@ -21,7 +21,7 @@ constexpr std::array<Numbers, 7> Table{{{State::Waiting, STATUS_UP_WAIT, STATUS_
 State state(int status) {
     for (const Numbers& numbers : Table)
         if (numbers.up == status || numbers.down == status) return numbers.state;
-    return status == STATUS_NONE ? State::Waiting : State::Held;  // pages show an unknown status as paused, too
+    return status == STATUS_NONE ? State::Waiting : State::Held;  // an unknown number counts as paused
 }
 
 int status(State state, Direction direction) {

@@ -11,7 +11,7 @@ namespace {
 
 using Db = CloudDiskDb;
 
-bool isFixed(Db::Field field) {  // put() doesn't change these; some are written into the record directly
+bool isFixed(Db::Field field) {  // put() refuses these fields; other code can set them in the record
     switch (field) {
         case Db::seqNo:
         case Db::nodeType:
@@ -40,8 +40,8 @@ QString TaskStore::accountOf(const CloudFileBase& task) const {
     const int owner = task.accountId;
     const auto [here, name] = m_account.get();
     if (owner == -1 || owner == here) return name;
-    // A download has the account number that a page has given. If MailAccount doesn't know it, the task counts as the
-    // present account's: the host may use numbers of its own, or the login has told none.
+    // A download's accountId comes from a page. MailAccount may not know this number, as hosts can use their own, and
+    // some logins tell none. Then the download belongs to the present account.
     const QString known = MailAccount::find(owner).account;
     const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
     return isOurs ? name : QString();
@@ -101,8 +101,9 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
         }
     }
     const QVector<Ending> endings = endAll(runs, code);
-    // The end of a task that has to go on isn't written. So what withNext() keeps for its row is written now. Otherwise
-    // the arrived file would be unknown after a kill, and the next download would be put beside it.
+    // A download that was requested again has to go on, so its end isn't written. But its row needs what withNext()
+    // keeps about the arrived file. Otherwise the download couldn't replace this file after a kill, and would save a
+    // second one beside it.
     for (int i = 0; i < runs.size(); i++)
         if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});
     return endings;

@@ -47,7 +47,8 @@ TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const U
         }
         tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
         if (tasks[i]) made.append(tasks[i]);
-        // If only another folder lies there now, the old task stays: the first folder may come back.
+        // Stops the old task if a file has become a folder or the reverse. But if another folder has the path now, such
+        // as that of another memory card, the old task stays: the first card may come back.
         if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
     }
     const QVector<bool> areIn = m_book.add(made, era);

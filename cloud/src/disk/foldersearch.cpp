@@ -64,12 +64,12 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     qint64 code = search(fits, found);
     if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
         code = search(fits, found);
-    if (!found && isStopped()) return task::StopRequested;                  // no further request follows
+    if (!found && isStopped()) return task::StopRequested;                  // else the caller would send a new request
     if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request gets the same refusal
     if (code != task::Ok) return code;
     if (!found) {
         if (same::isSettled(request.asked, ServiceClock::instance().now()))
-            task->askedAt = 0;  // nothing came of it, so the next request counts as the first
+            task->askedAt = 0;  // the old request has created nothing, so the next one counts as the first
         return task::Ok;
     }
 

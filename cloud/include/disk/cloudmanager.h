@@ -63,7 +63,7 @@ private:
     QString chosenDownloadDir() const override;
     QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
 
-    // Takes the run of a file's entry, calls work() and ends the run.
+    // Takes the run of a file's task, calls work() and ends the run.
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);

@@ -98,8 +98,8 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Three requests by the first address, and two by the other. The classic tree has no such limit. Nor have large files,
-// so that they get as many tries as files in slices.
+// Small files of the disk get three requests by the first address, and two by the other. Large files get as many tries
+// as files in slices. The classic tree has no such limit.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
     return m_hasBoth ? 5 : 3;

@@ -1,4 +1,4 @@
-// Transfers of the classic tree, each with the run of its entry.
+// Transfers of the classic tree, each with its task's run.
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
 #include "base/refused.h"
@@ -180,7 +180,7 @@ qint64 CloudManager::uploadEx(int id) {
     return code;
 }
 
-// Doesn't call progress(): the entry's record shows the progress.
+// Doesn't call progress(): the task's record shows the progress.
 qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned int)>) { return fetch(id, {}); }
 
 qint64 CloudManager::fetch(int id, const TellEnds& tellEnds) {

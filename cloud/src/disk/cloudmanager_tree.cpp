@@ -257,7 +257,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     folder->pid = parentId;
     describePlace(*parent, request, *folder);
     id = tree().childFolder(parentId, name);
-    // The known folder gets the new id, so that its files go there.
+    // If the tree knows the folder already, its node gets the new id, so that uploads go to the new folder.
     if (id != Tree::NoNode) return tree().modify(id, folder, true);
     if (tree().add(folder, true, true) != 0) return whyNotStored(parentId);
     id = folder->id;

@@ -52,8 +52,8 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
                                 isBegun ? task->getsid() : QString()};
     if (request.asked == 0 && !isBegun) return task::Ok;
     CloudFileBasePtr found;
-    // The service stores a second "a.txt" as "a(1).txt". But if there is an "a(1).txt" beside the local file, too, that
-    // name belongs to its upload.
+    // The service stores a second "a.txt" as "a(1).txt". But if the local folder has an "a(1).txt", too, the name
+    // belongs to the upload of that file.
     const auto isOfNeighbour = [&](const QString& name) {
         return name != request.name && QFileInfo::exists(QFileInfo(task->getlocalPath()).path() + '/' + name);
     };

@@ -21,7 +21,7 @@ public:
     void begin() override;
     qint64 connect() override;
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
-    // Adds the login, unless the file is in a shared space or the address mustn't get it.
+    // These include the login, unless the file is in a shared space or net::mayCarryLogin() refuses the address.
     QMap<QString, QString> headers(const QString& url) const override;
     // Requests for slices have no login, so only files of shared spaces can have slices.
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
@@ -43,8 +43,8 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
-    // Replaces the revision if the service no longer describes the file. It is new in each run, so that no earlier
-    // bytes are used. The listed digest still has to match.
+    // Stands for the file's revision if the service no longer describes the file. Each run has another one, so the
+    // bytes of earlier runs aren't used. The content must still have the digest from the listing.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;
@@ -52,6 +52,6 @@ private:
     bool m_hasBoth = false;  // the service has given both addresses
     bool m_hasLinkFailed = false;
     Link m_link;      // the last one that find() has returned
-    Link m_toldLink;  // the one of which the host has heard last
+    Link m_toldLink;  // the last one that the host was told
     bool m_hasArrived = false;
 };

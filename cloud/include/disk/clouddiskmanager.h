@@ -18,13 +18,13 @@ public:
     using Files = ClassicManager::Files;
 
     // ---- after a login, in the background ----
-    // initAccount() tells the companions, the category query and the presence report of the login.
+    // initAccount() tells the companions about the login, loads stored category lists and starts the presence report.
     void initAccount(const QString& account);
-    void initSkin();  // now and once a day
+    void initSkin();  // updates the skins now and once a day
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const Params&) override;
-    qint64 uploadEx(int id);  // the id of the task's row; 0 also means that the service had the file
+    qint64 uploadEx(int id);  // takes the id of the task's row; returns 0 also if the service had the file
     qint64 download(QString lsid, Progress) override;
     qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool unused = false) override;
     // Does nothing: on the disk, each folder has a task of its own.
@@ -37,7 +37,7 @@ public:
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
-    // Searches the folder of a shared space to which this upload goes. Sets found if an entry fits.
+    // Searches the target folder of an upload to a family or group. Sets found if an entry fits.
     qint64 findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
                       CloudFileBasePtr& found);
     qint64 getIndividualContent(const CloudFindContentRequest&, std::function<void(QVector<CloudFile2>&, bool)> onPage,
@@ -53,7 +53,7 @@ public:
     int h5GetZvbEncryptPwd(const QString& text, QString& out);
     int h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int unused);
     qint64 docPreviewLoginReport(const QString& account, bool online);
-    bool queryCalendarVIP(int& level);  // false: the service has answered
+    bool queryCalendarVIP(int& level);  // returns true if the request has failed
     int onH5MailAccIdToCloudAccId(int& id);
     bool getCurrentAccountID(int&) { return false; }
     QString defaultFileStorageDir();

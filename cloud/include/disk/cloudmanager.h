@@ -23,8 +23,8 @@ public:
     using PassOn = std::function<void(const TaskRunPtr& run, bool isSent)>;
     qint64 sendOnly(int id, const PassOn& passOn);
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
-    // Downloads a file for a worker. A small file may wait for the disk without the worker. tellEnds() is called when
-    // the transfer has ended.
+    // Downloads a file for a worker. May return while a small file still waits for the local disk. tellEnds() is called
+    // when the transfer has ended.
     qint64 fetch(int id, const TellEnds& tellEnds);
     qint64 deleteUploadTask(int id, bool removeTask);
     // Find or create the folders of an upload. Each name is that of a folder in the one before.
@@ -63,7 +63,7 @@ private:
     QString chosenDownloadDir() const override;
     QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
 
-    // Takes the run of a file's entry, calls work() and ends the run.
+    // Takes the run of a file's task, calls work() and ends the run.
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);

@@ -31,10 +31,10 @@ public:
     virtual bool hasOtherAddress() const { return false; }
     virtual void hasFailed(qint64 /*code*/) {}  // an attempt has failed; another may follow
 
-    // These tell how the download goes on, for origins that tell the host. begins(): bytes may now come from the last
-    // address.
+    // By these calls, an origin can tell the host how the download goes. begins(): bytes may now come from the address
+    // that find() has returned last.
     virtual void begins(const CloudFile& /*file*/) {}
-    virtual void hasArrived(const CloudFile& /*file*/) {}  // all bytes are here; the file may still get no place
+    virtual void hasArrived(const CloudFile& /*file*/) {}  // all bytes are here; the file doesn't have its name yet
     virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // called after the last attempt
 };
 

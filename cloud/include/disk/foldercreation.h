@@ -28,8 +28,8 @@ private:
 };
 
 // Creates the folder under its own name, or if that is taken, under a free one such as "name(1)". isRepaired: an
-// existing folder will do, too, if it isn't another upload's.
-// If a thread has the task's run, only that thread may call this. 0: the task has the new id, and what waited for the
-// folder is queued.
+// existing folder will do, too, if it isn't another upload's. Returns 0 when the task has the new id and what waited
+// for the folder is queued.
+// If a thread has the task's run, only that thread may call this.
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired);

@@ -3,11 +3,11 @@
 // task. If somebody else has saved another content there since, both files stay.
 #include "net/pds/cloudnetpdsbase.h"
 
-// Returns the digest of the content that the task has last announced, in the form of the service's listings. Empty:
+// Returns the digest that the task's last upload request has named, in the form of the service's listings. Empty:
 // unknown.
 QString announcedDigest(const CloudFile& upload, int space);
-// Returns whether the upload replaces another content at the service. Also true after a restart, because rows don't
-// have the old content's digest (contentHash).
+// Returns whether the upload replaces another content at the service. After a restart also true for new files, because
+// rows don't have the old content's digest (contentHash).
 bool isRenewal(const CloudFile& upload, int space);
 // Returns whether the task itself has uploaded the content with this digest.
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there);

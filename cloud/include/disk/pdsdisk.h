@@ -68,8 +68,8 @@ protected:
     PdsDisk() = default;
     virtual ~PdsDisk() = default;
 
-    // Returns a client that is logged in for the task's space, or null with the reason in code.
-    static constexpr int TypeOfTask = 20;  // as businessType: that of the task
+    static constexpr int TypeOfTask = 20;  // tells getCloudNetEx() to use the task's own business type
+    // Returns a client that is logged in for this business type, or null with the reason in code.
     virtual Client getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) = 0;
     // Returns a client for the account that a page names, or null.
     virtual Client makeClient(const QString& account, int businessType, const QString& sessionId) = 0;
@@ -77,8 +77,8 @@ protected:
 
     Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
                      const QString& sessionId = {});
-    // Returns whether a request would go to the wrong space. It names a folder but no space, and "/" means the root of
-    // the client's own space. Roots of families and groups can be named by their ids.
+    // Returns whether a copy or move into this folder would end in the wrong space. The request names no space, so the
+    // service takes "/" as the root of the client's own one. Roots of families and groups can be named by their ids.
     static bool missesSpace(int client, int target, const QString& folder);
     qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
                  QString& response, bool xmlToJson, bool toBase64);

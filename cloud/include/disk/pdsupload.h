@@ -69,6 +69,6 @@ private:
     CloudNetUploadPDSResponse m_response;
     SliceUploadQueue m_parts;
     bool m_isSliced = false;
-    QString m_md5;     // of the announced content; for shared spaces only
+    QString m_md5;     // of the hashed content; only for families and groups
     QString m_former;  // digest of the content that the upload replaces
 };

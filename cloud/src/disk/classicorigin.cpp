@@ -46,7 +46,7 @@ qint64 ClassicOrigin::connect() {
 // after a failed attempt, and for a large file without digest and revision. If the service doesn't describe the file
 // any more, earlier bytes are given up. If it can't be asked, they are kept for a later run.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
-    // find() was already called in this attempt, so a small file may be in memory.
+    // If this is the second call of find() in the first attempt, the bytes of a small file may be in memory already.
     const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();
     const bool isBegun =
         isInMemory || QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
@@ -98,8 +98,8 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Three requests by the first address, and two by the other. The classic tree has no such limit. Nor have large files,
-// so that they get as many tries as files in slices.
+// Small files of the disk get three requests by the first address, and two by the other. Large files get as many tries
+// as files in slices. The classic tree has no such limit.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
     return m_hasBoth ? 5 : 3;

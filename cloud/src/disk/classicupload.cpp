@@ -186,7 +186,7 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
         // findCopy() sets askedAt to 0 if an old request has created nothing.
         const bool isFirst = !isSame || m_file->askedAt == 0;
         if (isFirst) keepOffer(offer.fileDigest);
-        return !isStopped();  // a logout may have kept the digest out of the table
+        return !isStopped();  // during a logout, the digest may not have been stored
     };
     m_copy.clear();
     m_file->status2 = STAGE_HASHING;
@@ -194,7 +194,7 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     const qint64 code = m_target.client->getUploadFileUrl(
         request, response, [this](int percent) { m_file->calcMd5Progress = percent; }, m_file->getbusinessRootSid());
     m_file->status2 = STAGE_BEGUN;
-    // The service has refused and created no file.
+    // A refused request has created no file, so forget its digest.
     if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::MD5, QString()}});
     return looked == task::Ok ? code : looked;
 }

@@ -117,7 +117,8 @@ bool CloudDiskManager::queryCalendarVIP(int& level) {
 // Always fails: ids of accounts exist in the classic tree only.
 int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) { return -1; }
 
-// Accounts with a user domain report by the PDS API. Some of them have a separate route for that.
+// Tells the service whether this client is running. Accounts with a user domain do so by the PDS API, some of them with
+// a separate route.
 qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool online) {
     const AccountManager& accounts = *AccountManager::instance();
     if (account.isEmpty() || accounts.getUserDomainId().isEmpty())

@@ -141,8 +141,8 @@ qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, con
         paths.append({CloudDiskDb::serverFilePath, made.getserverFilePath()});
     keepFacts(cache(), folder, paths, RowWrite::AtOnce);
     cache().book().folderExists(folder->getlsid(), sid);
-    // The book has set the id in its own record. Don't repeat that: the folder may have vanished again, and its id with
-    // it.
+    // The book has set the id in its own record, and cleared it again if the folder has vanished since. So only another
+    // record still needs the id.
     if (cache().at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

@@ -15,7 +15,7 @@ namespace {
 
 bool isSafeBoxBusinessType(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
 
-// Returns the safe box's session. After a restart, only the task may have it.
+// Returns the safe box's session of the account. After a restart the account has none, so this returns the task's.
 QString boxSessionFor(const CloudFileBase& task, const QString& account) {
     return AccountManager::instance()->safeBoxSession(account, task.getSessionId());
 }

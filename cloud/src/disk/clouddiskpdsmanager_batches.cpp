@@ -54,14 +54,14 @@ private:
     const Files m_tasks;
 };
 
-// Finds the uploads that may not replace the file that the service has under their id. One request asks about all of
-// them. If its answer doesn't tell, an upload counts as unclear.
+// Some uploads replace a file at the service. Sets `unclear` to those whose file somebody else may have changed. One
+// request asks for the digests of all these files.
 qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclear) {
     Files found, refused;
     for (const CloudFileBasePtr& copy : uploads.all) {
         const auto file = copy.staticCast<CloudFile>();
         if (!file || !isRenewal(*file, file->businessType)) continue;
-        file->setcontentHash({});  // so that an answer without a hash leaves none
+        file->setcontentHash({});  // stays empty if the answer has no hash
         unclear.append(copy);
     }
     if (unclear.isEmpty()) return task::Ok;
@@ -137,8 +137,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
         noteFolder(*CloudDiskCache::instance(), *file);
-        // After an error the file may be at the service already, and the request has to say so. Clear the error,
-        // because the answer may bring a new one.
+        // After an error, an older request may have created the file. With uploadCompleteFailed, the service then tells
+        // that it exists, and creates no second one. Clear the error, because the answer may bring a new one.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }
@@ -154,14 +154,14 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const bool isWhole = copy.status2 == STAGE_RAPID;
         if (isWhole) noteVideoCapture(copy, task::Ok, true);
         file->setlocalStamp(copy.getlocalStamp());
-        file->setcontentHash(copy.getHASH());  // it replaces nothing
+        file->setcontentHash(copy.getHASH());  // equal digests: the upload replaces nothing
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, factsOf(copy, isWhole));
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
             known->setlocalStamp(copy.getlocalStamp());
             row.fields.append(CloudDiskDb::localStamp);
-            // The row already has the hash. So after a crash the file would be found by its hash and name, and this row
-            // needn't be written at once.
+            // The row already has the hash. If the file has its local name at the service, it would be found by hash
+            // and name after a crash. Then the row needn't be written at once.
             const bool canBeFound =
                 !isSharedSpace(file->businessType) && copy.getname() == QFileInfo(file->getlocalPath()).fileName();
             if (!canBeFound) kept.append(known);
@@ -208,7 +208,7 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     for (int i = 0; i < tasks.size(); ++i)
         if (copies.all[i] && task::state(tasks[i]->status) == task::State::Stopped) unclear.append(copies.all[i]);
     for (const CloudFileBasePtr& copy : qAsConst(unclear)) {
-        copy->error = result::FileChanged;  // the caller then reports it alone, which looks once more
+        copy->error = result::FileChanged;  // the caller then reports this file by itself, after another check
         toReport.removeOne(copy);
     }
     if (!toReport.isEmpty()) code = client->batchUploadComplete(toReport);
@@ -256,8 +256,8 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
                        {CloudDiskDb::taskId, QString()},
                        {CloudDiskDb::transferUrl, QString()},
                        {CloudDiskDb::askedAt, 0}});
-        // The service has refused, so a new upload begins. If only the answer got lost, all bytes are there, and the
-        // upload is just reported again.
+        // If the service has refused, a new upload begins. If only the answer got lost, the upload is just reported
+        // again, because all bytes are there.
         if (task::isOfService(code)) {
             keepFacts(*CloudDiskCache::instance(), task, {{CloudDiskDb::transferUrl, QString()}});
             if (file) file->uploadCompleteFailed = 1;
@@ -333,7 +333,8 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
     QMap<QString, QString> told;
-    // The caller passes the userId of the current account, which may be another one than the tasks' by now.
+    // userId belongs to the current user, who may not be the owner of the tasks any more. So the id from the login of
+    // the tasks' account comes first.
     const auto ask = [&](auto client) -> qint64 {
         if (const qint64 failure = client.login()) return failure;
         AccountManager::instance()->getAccountInfo(account, login);

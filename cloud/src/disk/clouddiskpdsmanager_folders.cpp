@@ -34,7 +34,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
     // With a session, the service would look for the name in the safe box.
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});
-    // At the top, an existing folder with this name may not be this upload's.
+    // A top folder doesn't use an existing folder of the same name: that one may not belong to the upload.
     const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();
     return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);
 }
@@ -105,7 +105,7 @@ qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder,
     } else {
         const auto client = getCloudNetEx(folder, code, space);
         if (!client) return code;
-        if (space != SafeBoxSpace) client->setSessionid({});  // as in UploadcreateDir()
+        if (space != SafeBoxSpace) client->setSessionid({});  // else the safe box would be searched
         NameOwner owner;
         code = lookUpBy(client.staticCast<CloudPDSNet>())(folder->getpsid(), name, owner);
         isThere = code == task::Ok && owner.folderId == sid;

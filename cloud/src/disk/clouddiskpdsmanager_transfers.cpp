@@ -49,9 +49,9 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
     code = way.go();
     if (code != task::Ok || way.isAtService()) return code;
     CloudNetUploadPDSResponse response = way.response();
-    response.sliceQueue = nullptr;  // the list of parts ends with this function
+    response.sliceQueue = nullptr;  // its list of parts belongs to `way`, which ends here
     TaskQueueManager::instance()->scheduleReportPdsUploadComplete(file, client, response, params);
-    return run->isMine() ? task::StopRequested : task::Ok;  // still here: it was revoked in the last moment
+    return run->isMine() ? task::StopRequested : task::Ok;  // still this thread's run: it was revoked just now
 }
 
 // The host asks how uploads into the folder for video captures have ended. isEnd is false if the upload's report or

@@ -1,4 +1,4 @@
-// Transfers of the classic tree, each with the run of its entry.
+// Transfers of the classic tree, each with its task's run.
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
 #include "base/refused.h"
@@ -66,7 +66,7 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
         const auto folder = tree().getCloudFolderById(file->realDownloadId);
         const QString known = sidOf(folder);
         const CloudNetUploadRequestParam target = targetOf(*file);
-        if (file->getpsid() != target.folderID) {  // a begun upload would go to the old folder
+        if (file->getpsid() != target.folderID) {  // begin again: a begun upload would go to the old folder
             file->askedAt = 0;
             keepFacts(run->store(), file,
                       {{CloudDiskDb::psid, target.folderID},
@@ -121,7 +121,7 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
 
 qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                                const std::function<bool()>& isStopped) {
-    const NameInWork turn(accountOf(id) + '/', isStopped);  // several uploads may miss the same folders
+    const NameInWork turn(accountOf(id) + '/', isStopped);  // one thread at a time: others may lack the same folders
     return turn.isMine() ? makeAnew(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
@@ -164,8 +164,8 @@ qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
 }
 
 qint64 CloudManager::uploadEx(int id) {
-    // The caller wants just this file, even if it is paused or has failed. Its id isn't queued, because a worker could
-    // take it first. After a recent pause, a worker may still have its run.
+    // The caller wants just this file, even if it is paused or has failed. Take its run here: if its id were queued, a
+    // worker could be first. After a recent pause, wait until a worker has let go of the run.
     const TaskBook& book = tree().entries().book();
     const QString key = TreeEntries::key(id);
     TaskRunPtr held;
@@ -175,13 +175,12 @@ qint64 CloudManager::uploadEx(int id) {
     }
     bool hasBytesSent = false;
     const qint64 code = sendOnly(id, [&](const TaskRunPtr&, bool isSent) { hasBytesSent = isSent; });
-    // The service lists a file a moment after its last byte. The transfer is over before this pause, so a new request
-    // begins a new upload.
+    // Give the service time to list the file. The run has ended already, so a new request for the file needn't wait.
     if (hasBytesSent) NetClient::pause(2000);
     return code;
 }
 
-// Doesn't call progress(): the entry's record shows the progress.
+// Doesn't call progress(): the task's record shows the progress.
 qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned int)>) { return fetch(id, {}); }
 
 qint64 CloudManager::fetch(int id, const TellEnds& tellEnds) {

@@ -95,7 +95,7 @@ qint64 CloudManager::refreshWhole(int id) {
 
     qint64 code = net::Failed;
     switch (folder->type) {
-        case AccountNode: break;  // fails: callers list its drive instead
+        case AccountNode: break;  // can't be listed: callers list the account's drive
         case TransferListNode:
             noteRefresh(id);
             code = net::Success;
@@ -148,9 +148,9 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     return net::Success;
 }
 
-// Takes the folders out of `gone` that uploads still need. The uploads, or a new request, create them again at the
-// service. A folder without an id there is being created just now. The others get an empty psid, by which folderThere()
-// recognizes them.
+// Takes the folders out of `gone` that uploads still need: the uploads, or a new request, create them again at the
+// service. Such folders get an empty psid, by which folderThere() recognizes them. Also takes out folders without an
+// id: they are being created just now.
 static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     QSet<int> targets;
     for (const CloudFileBasePtr& entry : book.all())
@@ -164,7 +164,7 @@ static void keepTargets(const TaskBook& book, QSet<int>& gone) {
 }
 
 bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& before) {
-    constexpr int AtOnce = 1000;  // so that others can use the table in between
+    constexpr int AtOnce = 1000;  // other threads can use the database between the parts
     QSet<int> listed;
     for (int first = 0; first < nodes.size(); first += AtOnce)
         if (!tree().mergeList(folderId, first + 1, nodes.mid(first, AtOnce).toList(), listed)) return false;
@@ -257,7 +257,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     folder->pid = parentId;
     describePlace(*parent, request, *folder);
     id = tree().childFolder(parentId, name);
-    // The known folder gets the new id, so that its files go there.
+    // If the tree knows the folder already, its node gets the new id, so that uploads go to the new folder.
     if (id != Tree::NoNode) return tree().modify(id, folder, true);
     if (tree().add(folder, true, true) != 0) return whyNotStored(parentId);
     id = folder->id;

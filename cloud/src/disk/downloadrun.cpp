@@ -60,7 +60,7 @@ qint64 DownloadRun::go() {
 
 qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
-    const bool isFirst = m_file->isAskedAgain == 0;  // false: requested again, maybe with a complete partial file
+    const bool isFirst = m_file->isAskedAgain == 0;  // false: requested again; all bytes may be here already
     for (int tries = 1, waits = 0; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;
         m_isSmall = isFirst && m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
@@ -94,7 +94,7 @@ qint64 DownloadRun::attempt() {
     m_file->isAskedAgain = 0;  // before the address is read, so that no later request is missed
     m_origin.begin();
     m_tries = 0;
-    m_hasAddress = true;  // the record may have one from getBatchDownloadFileUrls()
+    m_hasAddress = true;  // the record may have an address from getBatchDownloadFileUrls()
     if (const qint64 code = findAddress()) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath)
         return REFUSED(task::LocalPathTooLong)
@@ -211,8 +211,8 @@ qint64 DownloadRun::receive() {
     if (placed == task::Ok) m_origin.hasArrived(*m_file);
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    // If a file has the final name already, it may have to be read before it is replaced. While a large one is read,
-    // the other files in the queue would wait.
+    // A file that already has the final name may have to be read before it is replaced. A large one is read here,
+    // because the other files in the queue would wait meanwhile.
     const bool isPlacedSoon = m_isSmall && fileStamp(m_finalPath).size <= largestQuickFetch;
     if (placed == task::Ok && isPlacedSoon && m_tellEnds) {
         const auto arrival = std::make_shared<Arrival>(Arrival{m_tellEnds, m_run, std::move(file), m_finalPath});
@@ -326,7 +326,7 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
         beginTransfer(offset);
         if (m_source.size > 0 && offset == m_source.size) return task::Ok;
         code = receiveFrom(offset, download);
-        if (code == task::NoFreeFile) break;  // no request was sent
+        if (code == task::NoFreeFile) break;  // no request was sent, so none is counted
         countFetch();
         if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
             code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)

@@ -22,7 +22,7 @@ using StopTest = std::function<bool()>;
 constexpr int OwnName = 0, MostNames = 100;  // numbers of names: 0 is the name itself, 1 is "name(1)"
 
 struct NamesInWork {
-    std::mutex mutex;  // guards the names
+    std::mutex mutex;
     std::condition_variable isDone;
     QSet<QString> names;
 };
@@ -32,8 +32,8 @@ QString nameOf(const CloudFolder& folder, const QString& path) {
     return folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower();
 }
 
-// Creates one folder under a name that was free a moment ago. If the name is taken now, maybe an earlier request has
-// created this very folder, and only the answer got lost.
+// Creates one folder under a name that was free a moment ago. If the name is taken now, this first looks whether an
+// earlier request has created this very folder: the answer may have got lost.
 class FolderCreation {
 public:
     // hasOwnPlace: hardly anybody else creates something in the folder above. So the name counts as free until the
@@ -60,9 +60,9 @@ public:
         for (;; ++m_name) {
             if (!m_isNameChosen)
                 if (const qint64 code = chooseName()) return code;
-            if (m_isStopped()) return task::StopRequested;  // if the task goes on, its next run creates it
+            if (m_isStopped()) return task::StopRequested;  // if the task goes on, its next run creates the folder
             if (!noteRequest()) return task::DiskFull;  // without the note, the next start would create a second folder
-            if (m_isStopped()) return task::StopRequested;  // a logout may have kept the note out of the table
+            if (m_isStopped()) return task::StopRequested;  // during a logout, the note may not have been stored
             m_sinceRequest.start();
             bool isThere = false;
             const qint64 code = create(sid, isThere);
@@ -86,8 +86,8 @@ private:
         if (name != OwnName) m_other.emplace(nameOf(*m_folder, m_request.localPath), m_isStopped);
         return !m_other || m_other->isMine();
     }
-    // Looks for a free name. If the service doesn't answer, nothing is created: if the service may choose any name, a
-    // repeated request could create a second folder.
+    // Looks for a free name. If the service refuses to tell, it chooses the name itself. But if it doesn't answer,
+    // nothing is created: while it chooses names, a repeated request could create a second folder.
     qint64 chooseName() {
         bool isTaken = true;
         qint64 code = task::Ok;
@@ -132,7 +132,7 @@ private:
         if (code != task::Ok || !sid.isEmpty() || !isLongAgo) return code;
         setAskedAt(ServiceClock::instance().now() - m_sinceRequest.elapsed() / 1000 - 1);
         const qint64 unknown = findMade(sid);
-        // Nothing came of it, so the next request counts as the first.
+        // The request has created no folder, so the next one counts as the first.
         if (unknown == task::Ok && sid.isEmpty()) setAskedAt(0);
         return unknown;
     }
@@ -156,7 +156,7 @@ private:
     const NameLookup m_lookUp;
     const QSharedPointer<CloudFolder> m_folder;
     const StopTest m_isStopped;
-    std::optional<NameInWork> m_other;  // for a name with a number
+    std::optional<NameInWork> m_other;  // reserves a name with a number; createFolder() reserves the name itself
     CloudNetUploadRequestPDSParam m_request;
     int m_name = OwnName;
     QElapsedTimer m_sinceRequest;
@@ -164,7 +164,7 @@ private:
     bool m_isNameChosen, m_isNameFree;
 };
 
-// Returns whether the same upload has created the folder above. Then hardly anybody else has put anything there.
+// Returns whether the same upload has created the folder above. Then names in that folder are hardly ever taken.
 bool isBelowOwnFolder(TaskStore& store, const CloudFolder& folder) {
     const auto parent = store.at(folder.getplsid());
     return parent && parent->operType == OperUpload && parent->getsid() == folder.getpsid();
@@ -215,8 +215,8 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     else
         store.rows().now({place});
     store.book().folderExists(folder->getlsid(), sid);  // queues what waits in the folder
-    // The book has set the id in its own record. Don't repeat that: the folder may have vanished again, and its id with
-    // it.
+    // The book has set the id in its own record, and cleared it again if the folder has vanished since. So only another
+    // record still needs the id.
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

@@ -52,8 +52,8 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
                                 isBegun ? task->getsid() : QString()};
     if (request.asked == 0 && !isBegun) return task::Ok;
     CloudFileBasePtr found;
-    // The service stores a second "a.txt" as "a(1).txt". But if there is an "a(1).txt" beside the local file, too, that
-    // name belongs to its upload.
+    // The service stores a second "a.txt" as "a(1).txt". But if the local folder has an "a(1).txt", too, the name
+    // belongs to the upload of that file.
     const auto isOfNeighbour = [&](const QString& name) {
         return name != request.name && QFileInfo::exists(QFileInfo(task->getlocalPath()).path() + '/' + name);
     };
@@ -64,12 +64,12 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     qint64 code = search(fits, found);
     if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
         code = search(fits, found);
-    if (!found && isStopped()) return task::StopRequested;                  // no further request follows
+    if (!found && isStopped()) return task::StopRequested;                  // else the caller would send a new request
     if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request gets the same refusal
     if (code != task::Ok) return code;
     if (!found) {
         if (same::isSettled(request.asked, ServiceClock::instance().now()))
-            task->askedAt = 0;  // nothing came of it, so the next request counts as the first
+            task->askedAt = 0;  // the old request has created nothing, so the next one counts as the first
         return task::Ok;
     }
 

@@ -93,6 +93,6 @@ qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     }
 }
 
-// Shared spaces are listed by the classic API.
+// These always fail: families and groups are listed by the classic API (CloudDiskManager).
 qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder>, Files&) { return net::Failed; }
 qint64 PdsDisk::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) { return net::Failed; }

@@ -73,8 +73,8 @@ qint64 PdsUpload::resume() {
     return end;
 }
 
-// Called for an upload that was begun before this process started. It may replace a file, and somebody may have saved
-// another content there since. Then this returns ParentMissing, and a new upload begins.
+// An upload that was begun before this process started may replace a file. If somebody has saved another content there
+// since, this returns ParentMissing, and a new upload begins.
 qint64 PdsUpload::checkFormer() {
     QString there;
     qint64 code = lookAtFormer(*m_client, m_space, *m_file, &there);
@@ -116,9 +116,10 @@ bool PdsUpload::hasSameContent() {
     return keepIfSame(known, code == task::Ok ? now.m_strContentHash : QString());
 }
 
-// Fetches addresses for the next parts that have none. With allExpired, all unfinished parts need new ones. During the
-// transfer, the coordinator calls this on its own thread, which alone changes the records of the parts. No part that
-// gets a new address is being sent at that moment.
+// Fetches addresses for the next parts that have none. With allExpired, all unfinished parts need new ones.
+//
+// During the transfer, the SliceCoordinator calls this on its thread. Only that thread changes the parts' records, and
+// no part that gets an address is being sent.
 qint64 PdsUpload::fetchAddresses(bool allExpired) {
     QString newest;
     qint64 code = task::Ok;
@@ -128,7 +129,7 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
         QVector<int> lacking;
         for (int index = 0; index < m_parts.slices.size(); ++index) {
             SliceUploadInfo& part = m_parts.slices[index];
-            if (part.state == SliceFinished) continue;  // a part that is only sent isn't confirmed yet
+            if (part.state == SliceFinished) continue;  // only confirmed parts need no address any more
             if (allExpired) {
                 part.uploadUrl.clear();
                 part.cdnUploadUrl.clear();
@@ -255,8 +256,8 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // findFormer() has searched for a copy of this content. If the file changes while it is hashed, keepAnnounced()
-        // notices that by this stamp, and the next attempt searches again.
+        // findFormer() has searched for what an older request has created. If the local file changes while it is
+        // hashed, keepAnnounced() notices that by this stamp, and the next attempt searches again.
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;
@@ -279,7 +280,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         if (isFound) return qint64(task::Ok);
         // The mounted drive says "exists" even if the content still has to be sent.
         if (m_space == MountedPds) m_response.m_bExist = false;
-        // The existing file isn't this task's, so this task must never replace it.
+        // The existing file isn't this task's. With askedAt = 0, the task won't replace it later.
         if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
             m_file->uploadCompleteFailed = 1;  // so the next attempt uses the same policy
@@ -353,7 +354,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
     const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
-    // Whether an earlier upload of this file has arrived completely. If not, it was only begun.
+    // True if an earlier upload of this file was completed, not only begun.
     const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
     if (hadCome && !isWhole)
         if (const qint64 moved = missMovedFolder()) return moved;
@@ -368,7 +369,9 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         m_response.m_strFileId = ours;
     else
         request.fileId = ours;
-    m_former = there.isEmpty() ? announced : there;  // the begun upload may still be completed
+    // If the service has no content yet, the begun upload may still be completed. Then this upload replaces its
+    // content.
+    m_former = there.isEmpty() ? announced : there;
     return task::Ok;
 }
 
@@ -397,13 +400,13 @@ qint64 PdsUpload::makeFolderAnew() {
     const qint64 code = FolderRepair::makeAnew(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
     const auto folder = CloudDiskCache::instance()->getCloudFolderByLsid(m_file->getplsid());
     if (!folder || folder->operType != OperUpload) return code;
-    keepFacts(store(), m_file, {{CloudDiskDb::psid, folder->getsid()}});  // empty: the task waits for the folder
+    keepFacts(store(), m_file, {{CloudDiskDb::psid, folder->getsid()}});  // if empty, the task waits for the folder
     return code;
 }
 
 // Stores the task and its parts in one transaction, so that they match after a crash.
 void PdsUpload::keepUpload() {
-    // The row already has the hash. So after a crash, findOutcome() finds the file by its hash and name, and this row
+    // If the row already has the hash, findOutcome() finds the file by its hash and name after a crash. Then this row
     // needn't be written at once.
     const bool canBeFound = !isSharedSpace(m_space) && m_file->askedAt != 0 &&
                             m_file->getHASH() == m_response.m_strContentHash &&
@@ -434,8 +437,8 @@ void PdsUpload::keepUpload() {
     rows.now({row});
     if (transaction.commit()) return;
     // The transaction was rolled back, for example because the local disk is full. If parts of an older upload are
-    // still stored, a restart mustn't continue this upload with them: bytes would be missing. So its address is
-    // cleared.
+    // still stored, the next run would continue with them, and bytes would be missing. Without an address, it begins a
+    // new upload.
     QVector<SliceUploadInfo> older;
     if (m_isSliced) database.fetchSliceUploadInfo(m_lsid, older);
     if (!older.isEmpty()) known->settransferUrl({});

@@ -41,10 +41,10 @@ public:
     QJsonObject QstringToJson(QString text);
     void OnMessage(const QString& message) override;
 
-    // The record's member Function is the name of the message. These functions always return 0, even if the message
-    // couldn't be sent.
+    // request.Function is the name of the message. These functions always return 0, even if the message couldn't be
+    // sent.
     qint64 getTransferInfo(const H5TransferInfoNSDReq& request);
-    qint64 getMacroStatus(const H5NSDBase& request);  // if not connected, the host is told at once
+    qint64 getMacroStatus(const H5NSDBase& request);  // if not connected, the host gets EventSyncStatus at once
     qint64 switchOnOff(const H5OnOffNSDReq& request);
     qint64 openGuide(const H5OpenGuideNSDReq& request);
     qint64 OperateTranslateNSD(const H5TransferOperateNSDReq& request);

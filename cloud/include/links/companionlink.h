@@ -46,8 +46,7 @@ public:
     // True once a companion has been found. Until then commands fail at once. When one is found, it is sent the current
     // login automatically.
     bool hasMetPeer() const { return m_hasMetPeer; }
-    // True after the link has looked for a companion for the first time. If one was running and answers, it is
-    // connected then.
+    // True after the link has looked for a companion for the first time. hasMetPeer() tells whether it has found one.
     bool hasLooked() const { return m_hasLooked; }
 
     // How often all links look for a companion, and how often they check whether it answers. Tests set this before they
@@ -80,10 +79,11 @@ protected:
     void open();
     void close();
 
-    // The time limit for commands that change something. When a companion is known to hang, other commands are given up
-    // earlier, but not these: a slow companion still does what it was asked, and a user who is told that the command
-    // has failed would repeat it. If the companion still hangs, it isn't sent the command at all. The extra millisecond
-    // tells this limit from UsualLimit.
+    // The time limit for commands that change something. If the companion didn't answer the last check:
+    // - It is checked again first. If it hangs, such a command isn't sent.
+    // - Otherwise the command keeps its whole time, while most others are given up after three seconds. A slow
+    //   companion still does what it was asked, and the user would repeat a command that seems to have failed.
+    // The extra millisecond tells this limit from UsualLimit.
     static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
 
     // Sends a command, which is a word and a JSON object, and blocks until the companion has answered. Failures are
@@ -150,8 +150,8 @@ private:
     const Facts m_facts;
     syncShareMemory* m_selfPortMemory = nullptr;
     syncShareMemory* m_peerPortMemory = nullptr;
-    syncShareMemory* m_transferInfoMemory = nullptr;  // only kept open, so that it exists for others
-    QMap<QString, Handler> m_rpcCommands;             // handlers by the message's word; complete before open()
+    syncShareMemory* m_transferInfoMemory = nullptr;  // only kept open, so that it exists for the companion
+    QMap<QString, Handler> m_rpcCommands;             // handlers by the message's word; all are added before open()
     std::shared_ptr<NamedEvent> m_ready;
     ThreadPool* m_keeper = nullptr;
     ThreadPool* m_news = nullptr;
@@ -160,7 +160,8 @@ private:
     std::mutex m_logoutMutex;              // guards m_owedLogout and m_loginsTold
     QString m_owedLogout;                  // the account whose logout the companion still has to be told of
     int m_loginsTold = 0;
-    std::atomic<int> m_onlineResults[2]{{0}, {0}};  // results of the last checks; [true]: of this object's own port
+    // Results of the last checks, 0 for a good answer. [false]: the companion's port; [true]: this process's own port.
+    std::atomic<int> m_onlineResults[2]{{0}, {0}};
     // Only the thread "keeper" uses the members below.
     quint16 m_metPort = 0;
     quint16 m_triedPort = 0;  // the published port that was tried last

@@ -3,8 +3,9 @@
 // the program's folder. Without this library, every command fails as if it couldn't be sent. The host starts the
 // channel with start().
 //
-// Any thread may call any member. Commands block until the service has answered or the channel gives up. The service
-// also asks questions. They are answered on the channel's threads, even if this object doesn't exist (ServiceChannel).
+// Any thread may call any member. Commands block until the system service has answered or the channel gives up. The
+// system service also asks questions. They are answered on the channel's threads, even if this object doesn't exist
+// (ServiceChannel).
 #include <atomic>
 #include <string>
 
@@ -25,7 +26,7 @@ public:
     bool RequestAndReply(const std::wstring& request, std::wstring& reply);
     bool Response(const std::string& requestId, const std::wstring& message);
 
-    // These tell the service that an account has logged in or out. They return 0 after a success, else -1.
+    // These tell the system service that an account has logged in or out. They return 0 after a success, else -1.
     int logonAccount(const QString& account) { return sendAccountData(account, "logonAccount"); }
     int updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
     int logoutAccount(const QString& account);
@@ -42,13 +43,15 @@ public:
     int getMountPath(const QString& account, QString& path);
     int mountReloadProxy(int newType);
 
-    // These mount and unmount the drive that mirrors the cloud. They return 0 after a success and 5 if the command
-    // couldn't be sent. If the service refuses, they return 3, and result.errorText or `error` gets the reason.
-    // unmountMirror() returns 4 if the drive is still busy.
+    // These ask the system service to mount and unmount the drive that mirrors the cloud. They return
+    // - 0 after a success,
+    // - 3 if it refuses; then result.errorText or `error` gets the reason,
+    // - 4 if the drive is still busy (only unmountMirror()),
+    // - 5 if the command couldn't be sent.
     int mountMirror(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);
     int unmountMirror(QString& error, int force);
 
-    // These do nothing and return -1. The service doesn't need them any more.
+    // These do nothing and return -1. The system service doesn't need them any more.
     int callMountServiceExe() { return -1; }
     int resumeMountServiceExe() { return -1; }
     int stopMountServiceExe() { return -1; }

@@ -32,17 +32,20 @@ public:
     // ---- tasks ----
     TaskBook::Keys keysOf(const QVector<int>& ids) const;  // skips unknown ids
 
-    // ---- changes; 1: the task is unknown, or callers must not change this field ----
+    // ---- changes ----
+    // Returns 1 if the task is unknown, or if callers must not change this field.
     int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately);
-    int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);  // 1: all rows are written
-    using TaskStore::modify;  // by lsid, and with more fields: for transfers
-    // Ends the run and writes its outcome; after a success also the time by which lists are sorted. Threads that call
-    // this at the same time share one transaction.
+    // Returns 1 if the rows are written, and 0 if the database refuses that for now: then they are written later.
+    int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);
+    using TaskStore::modify;  // finds the task by its lsid, and changes more fields
+    // Ends the run and writes its outcome. After a success also writes the time, by which finished tasks are sorted.
+    // Threads that call this at the same time share one transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
     QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends runs of this thread with a success
 
     // ---- making tasks; if its row can't be written (the disk is full), a task's id stays -1 ----
-    // Returns null if there is no such local file. With a failure, returns a failed task in any case.
+    // Returns null if the local file or folder doesn't exist. But if `failure` is an error code, always returns a task,
+    // which has failed with it.
     QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
@@ -81,15 +84,15 @@ public:
     void clearAll() { m_book.clear(); }  // keeps the rows
 
     // ---- batches of downloads; seqNo is a batch's number ----
-    bool addDownLoadSeqNo(const QString& seqNo);  // has the host told when this batch ends
+    bool addDownLoadSeqNo(const QString& seqNo);  // call this if the host is to be told when this batch ends
     QVector<QString> getDownLoadSeqNo() const;
     bool hasBatchEnded(const QString& seqNo) const;  // fast, as it is called after each download
     // A batch can't end between beginRequest() and endRequest(), while a request makes its tasks. isWhole: false if
     // something has got no task. Then the batch counts as failed in part.
     void beginRequest(const QString& seqNo);
     void endRequest(const QString& seqNo, bool isWhole);
-    // takeBatchEnd() returns true if the batch's end is still to be told, and counts it as told. If something in the
-    // batch goes on later, goOnWithBatch() has the next end told as well.
+    // takeBatchEnd() returns true if the host must still be told that the batch has ended, and only once. After
+    // goOnWithBatch() the batch can end again, and the host is told again.
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);
 

@@ -23,9 +23,9 @@ public:
     // If a task is paused or stopped meanwhile, uploadEx() and download() return StopRequested to a worker, but 0 to a
     // host, which sees the state in the task. UploadStopped: the upload's task was deleted.
     qint64 uploadEx(int id);
-    // Prepares uploads of small files up to the first byte, and writes their rows together. The caller has the runs.
-    // Returns the files' codes; if the service is slow, only those of the first files, so that the others needn't wait.
-    // Files that have got an address (isTransferUrlFromBatchCreateItf) are then sent by uploadEx().
+    // Prepares uploads of small files. Then uploadEx() sends the bytes of those that have got an address
+    // (isTransferUrlFromBatchCreateItf). The caller has the runs. Returns a code for each file. If the service is slow,
+    // there are fewer codes than files: the last files aren't prepared, and the caller leaves them to other threads.
     QVector<qint64> beginUploads(const QVector<TaskRunPtr>& runs);
     // `progress` is never called: the task's record shows the progress.
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
@@ -39,7 +39,7 @@ public:
     qint64 getContentHashAlgorithm(const QString& account, const QString& userId, QString& hashName);
 
     // ---- requests of the host's pages ----
-    // PdsDisk has functions of its own to delete, restore and clear. For this drive they return 1.
+    // To delete, restore and clear, use these. The functions of PdsDisk for that return 1 on this drive.
     qint64 h5MountBatchTrash(const batchTrashData& request, QString& taskId);
     qint64 h5MountBatchRestore(const batchTrashData& request, QString& taskId);
     qint64 h5MountBatchDelete(const batchTrashData& request, QString& taskId);

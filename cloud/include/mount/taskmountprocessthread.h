@@ -1,8 +1,8 @@
 #pragma once
 // A worker loop for the mounted drive's tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
-// The loops for files only keep a line open, whose threads transfer the files (mount/mounttaskqueuemanager.h). A task
-// is worked on only with its run (cache/taskrun.h).
+// The loops for files transfer nothing themselves. While such a loop runs, the threads of its queue do that
+// (mount/mounttaskqueuemanager.h). A task is worked on only with its run (cache/taskrun.h).
 #include <QHash>
 #include <QSharedPointer>
 #include <atomic>
@@ -53,7 +53,7 @@ public:
     void generateFolderTask(QString path, QString seqNo, QString lsid);
 
 private:
-    friend class MountTaskQueueManager;  // its lines call work() and workTogether()
+    friend class MountTaskQueueManager;  // the threads of its queues call work() and workTogether()
     Duty duty() override;
     TaskRunPtr takeReady(int id);
     void work(int id);
@@ -69,7 +69,7 @@ private:
     const int m_threadType;
     std::atomic<int> m_currentTaskId{-1};
     std::atomic<bool> m_isEnabled{true};
-    QHash<QString, int> m_looksForFolders;  // how often each folder without a task was looked for, by lsid
+    QHash<QString, int> m_looksForFolders;  // how often a folder's missing task was looked for, by the folder's lsid
     QVector<TaskRunPtr> m_sent;             // sent files whose runs this thread still has to end
     bool m_endsLater = false;               // true: endUpload() adds sent files to m_sent
 };

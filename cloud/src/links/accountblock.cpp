@@ -22,9 +22,9 @@ struct Spelling {
 
 // Writes the routes that a companion wants, in the order in which the service has sent them. Companions rely on exactly
 // these rules:
-// - Routes of other modules are skipped. But once as many routes are found as the companion wants, the next one of
-//   another module ends the list.
-// - If a module has several routes, the last one counts. But the system service only gets the first.
+// - Routes that the companion doesn't want are skipped. But after as many routes as it wants, the next unwanted one
+//   ends the list.
+// - If a module has several routes, the last one in the list counts. The system service gets only the first.
 JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {
     JsonMembers members;
     int found = 0;

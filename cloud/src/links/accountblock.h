@@ -15,9 +15,9 @@ JsonMembers loginMembers(const AccountLogin::AccountData& account);
 JsonMembers accountBlock(const AccountLogin::AccountData& account, AccountKeys keys);
 QJsonObject toObject(const JsonMembers& members);
 
-// Sends the login of an account. If the account then has a newer login, that is sent, too. The same happens if the
-// account was the current one and another account has taken its place. Several threads may do this at once, and their
-// messages may overtake each other. But in the end the companion has the latest login. Returns the result of the last
-// `send`, or -1 if the account has no login.
+// Sends the login of an account. If there is a newer login afterwards, sends that as well. If the account was the
+// current one, this includes the login of an account that has taken its place. So even if messages of several threads
+// overtake each other, the companion has the latest login in the end. Returns the result of the last `send`, or -1 if
+// the account has no login.
 int sendLatestLogin(const QString& account, const QString& word,
                     const std::function<int(const AccountLogin::AccountData& login)>& send);

@@ -35,7 +35,8 @@ void CCloudBackupZone::sendCurrentAccount() {
 }
 
 void CCloudBackupZone::checkPeer(bool isOnline) {
-    // There is a check every five seconds. After the seventh one without an answer, the process is replaced.
+    // There is a check every five seconds. After more unanswered checks than this, the next unanswered one replaces the
+    // process.
     constexpr int MostSilentTicks = 5;
     if (isOnline) m_silentTicks = 0;
     if (isOnline || isSilenceOwn()) return;

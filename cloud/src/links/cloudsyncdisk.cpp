@@ -109,7 +109,7 @@ void CCloudSyncDisk::startServer() {
     const QString published = QString::fromStdString(port);
     m_selfPortMemory.writeMemory(published);
     CLOUD_LOG_PLAIN(level::info) << " cloud create server success, port = " << published;
-    if (!client()) connectClient({});  // a process that has started meanwhile looked for this port too early
+    if (!client()) connectClient({});  // a process that has started meanwhile may have missed the new port
     if (client()) sendServerPort(published);
 }
 

@@ -23,7 +23,7 @@ LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, st
     return reply;
 }
 
-// ---- The process itself
+// ---- The process
 
 int CCloudSyncZone::callCloudSyncDiskExe() {
     return 0;  // the library doesn't start this process
@@ -37,7 +37,7 @@ int CCloudSyncZone::syncReloadProxy(int newType) {
     return ask("syncReloadProxy", {{"newType", newType}}, HeardOut).result();
 }
 
-// ---- Its settings
+// ---- Settings
 
 int CCloudSyncZone::setSyncConfig(SyncDiskConfig& config) {
     constexpr int Refused = 1;
@@ -66,7 +66,7 @@ int CCloudSyncZone::refixedSyncData(const QString& account, const QString& sid) 
     return ask("refixedSyncData", {{"account", account}, {"sid", sid}}, HeardOut).result();
 }
 
-// ---- How far it is
+// ---- State and progress
 
 int CCloudSyncZone::readList(const char* word, const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
     constexpr int Unfinished = 1;
@@ -140,7 +140,7 @@ bool CCloudSyncZone::checkCloudSyncDirEmpty(const QString& account, bool& isEmpt
     return reply.isSuccess();
 }
 
-// ---- What it is to do
+// ---- Switching on and off, removing transfers
 
 int CCloudSyncZone::switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result) {
     const LinkReply reply = ask("onOffNSD", MEMBERS_OF(request, account, operation), HeardOut);
@@ -174,7 +174,7 @@ int CCloudSyncZone::OperateTranslateNSD(const H5TransferOperateNSDReq& request) 
     return ask("removeTransferTask", {{"account", request.account}, {"syncids", items}}, HeardOut).refusal();
 }
 
-// ---- Looking after the folder
+// ---- Checks and repairs
 
 int CCloudSyncZone::getSyncTaskServerPath(int taskId, QString& serverPath) {
     const LinkReply reply = ask("getTaskServerPath", {{"taskid", taskId}});

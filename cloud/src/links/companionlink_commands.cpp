@@ -7,7 +7,7 @@
 #include "base/text/redact.h"
 #include "links/companionlink.h"
 
-constexpr std::chrono::milliseconds OnlineLimit{3000};  // a silent companion is noticed within one check
+constexpr std::chrono::milliseconds OnlineLimit{3000};  // for a check, and for most commands while checks fail
 
 static QString forLog(const QByteArray& text) { return bodyForLog(QString::fromUtf8(text)); }
 
@@ -81,7 +81,7 @@ int CompanionLink::sendLogout(const QString& account, int loginsBefore) {
     const int result = ask("logoutAccount", {{"UserName", account}}).result();
     const std::lock_guard lock(m_logoutMutex);
     if (m_loginsTold != loginsBefore)
-        m_owesLogin = true;  // a login was sent meanwhile, and may have arrived before the logout
+        m_owesLogin = true;  // send the login again that was sent meanwhile: it may have arrived before the logout
     else if (result > 0 && m_hasMetPeer)
         m_owedLogout = account;
     return result;

@@ -34,7 +34,7 @@ void CompanionLink::refuse(void* socketHandle, const QString& summary) {
 }
 
 void CompanionLink::onResponse(void* socketHandle, QByteArray data) {
-    // Only answers to the sync folder are logged, but not the short confirmation, which is what most of them are.
+    // Log only answers to the sync folder that say more than the usual short confirmation.
     if (m_facts.accountKeys == AccountKeys::Sync && data != success())
         logLine(level::info, "onResponse") << " sendServerResponse:::" << bodyForLog(QString::fromUtf8(data));
     if (checkValid(socketHandle))

@@ -8,11 +8,11 @@
 
 namespace companionvalues {
 
-// Reads a list of transfers, or of changes to files, whose entries have different members. The entries are added to
-// result.records.
+// Reads a list of transfers or of changes to files, and adds its entries to result.records. Each of the two kinds has
+// only some of an entry's members.
 void readList(const QJsonObject& var, H5TransferInfoNSDRes& result);
 
-// Reads the error code and the summary of an answer, which pages show. If there is no answer, `result` stays as it was.
+// Copies the answer's error code and summary to `result`. If there is no answer, `result` stays as it was.
 void readVerdict(const LinkReply& reply, H5NSDBase& result);
 
 // Returns a compact JSON object with its members in this order, because some receivers rely on it. Qt itself would sort

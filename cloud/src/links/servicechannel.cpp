@@ -124,7 +124,7 @@ void ServiceChannel::onIpcUpdateToken(const Request& request) {
 }
 
 void ServiceChannel::onIpcNotifyH5Refresh(const Request& request) {
-    // Answer first: the service waits for it, and the host may need the service to handle the event.
+    // Answer first: the system service waits for it, and the host may need the system service to handle the event.
     succeed(request);
     H5PushUpdataList changed;
     changed.userId = AccountManager::instance()->getCurrentUserID();

@@ -1,5 +1,5 @@
 #pragma once
-// The channel to the system service. It also answers what the service asks.
+// The channel to the system service. This class also answers the questions that come from there.
 //
 // The channel's threads may call this object at any time. So it is never destroyed, and the channel's library is never
 // unloaded. When the process begins to end, new questions get no answer. Answers that are under way are waited for,
@@ -17,7 +17,7 @@ public:
     IpcChannel* channel();  // loads the library if that isn't done yet; null: there is none
     IpcChannel* make(CreateIpcInterface create);
 
-    // Answers a question of the service. This works without CServiceIpcManager, which may not exist.
+    // Answers a question of the system service. This works without CServiceIpcManager, which may not exist.
     void OnRequest(const std::string& requestId, const std::wstring& message) override;
 
 private:
@@ -39,8 +39,8 @@ private:
     void awaitAnswers();
 
     std::mutex m_mutex;  // held while the library is loaded
-    // The library stores the channel here. From then on the service may ask questions, even before the library's
-    // function has returned.
+    // The channel's library stores the channel here. From then on the system service may ask questions, even before the
+    // library's function has returned.
     IpcChannel* m_channel = nullptr;
 
     std::mutex m_answeringMutex;  // guards m_answering

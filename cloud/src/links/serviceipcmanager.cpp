@@ -11,7 +11,7 @@
 using companionvalues::orderedObject;
 
 namespace {
-// Whether the log tells of failures. Some commands are sent again and again, even if there is no service, and would
+// Whether failures are logged. Some commands are sent again and again, even if there is no system service, and would
 // fill the log.
 enum class Failures { Told, Usual };
 

@@ -68,7 +68,7 @@ bool hasEnded(const CloudFileBase& task) {
 
 CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Files) {}
 CloudMountCache::~CloudMountCache() {
-    // Writes that have failed because the disk was full are repeated here, as they use this object.
+    // Write what is still due, for example because the local disk was full. Later writes couldn't use this object.
     if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();
 }
 
@@ -99,9 +99,9 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 void CloudMountCache::load(int accountId) {
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
-    // Folders come first: they normally have lower ids than their contents. Otherwise a finished folder would count as
-    // one at the top for a moment, and wait again because of an unfinished file in it. As uint, the id -1 of tasks
-    // without a row comes last.
+    // Sorted by id, folders normally come before their contents. If a finished subfolder came before the folder above
+    // it, it would count as a top folder, and an unfinished file in it would make it wait again. As uint, the id -1 of
+    // tasks without a row comes last.
     std::stable_sort(rows.begin(), rows.end(),
                      [](const FilePtr& a, const FilePtr& b) { return uint(a->id) < uint(b->id); });
     // Older versions left a download with STATUS_NONE if the user stopped it during its transfer. Without this, the
@@ -115,7 +115,7 @@ void CloudMountCache::load(int accountId) {
 }
 
 void CloudMountCache::goOn() {
-    m_book.hasLoggedIn();  // also for runs that are about to fail because no login was valid
+    m_book.hasLoggedIn();  // if a run still fails for want of the login, its task waits again
     const TaskBook::Keys keys = lsidsOf(m_book.tops(Direction::Up) + m_book.tops(Direction::Down));
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
@@ -225,8 +225,8 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     return task;
 }
 
-// Only a folder at the top that was made with an era is scanned: a host that makes folders without one makes their
-// contents, too. The book sets scanFinished as well, but only after the row is written.
+// Only a top folder with an era is scanned. A host that adds a folder without an era also adds the tasks for what lies
+// in it. The book sets scanFinished as well, but only after the row is written.
 QVector<FilePtr> CloudMountCache::addAll(const QVector<FilePtr>& tasks, Era era) {
     for (const FilePtr& task : tasks)
         if (!isFile(*task)) task->scanFinished = era.number && task->getplsid().isEmpty() ? SCAN_DUE : SCAN_COMPLETE;
@@ -246,7 +246,7 @@ int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, 
     if (!task || task->id != -1) return 1;
     if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
     if (!findExisting) {
-        const auto step = db().hold();  // see addNodetoDB()
+        const auto step = db().hold();  // a login must not load the row before the book accepts the task
         return addAll({task}, era).isEmpty() ? 1 : 0;
     }
     const int id = db().addMount(task, true);
@@ -404,7 +404,7 @@ void CloudMountCache::endRequest(const QString& seqNo, bool isWhole) {
     if (batch == m_batchesUnderWay.end()) return;  // a login has cleared all batches
     batch->requests--;
     batch->isWhole = batch->isWhole && isWhole;
-    // Nobody has called addDownLoadSeqNo() for this batch, so the host isn't told its end.
+    // Without addDownLoadSeqNo() the host isn't told when this batch ends, so nobody asks for it any more.
     if (!batch->requests && !m_batches.contains(seqNo)) m_batchesUnderWay.erase(batch);
 }
 void CloudMountCache::goOnWithBatch(const QString& seqNo) {
@@ -449,7 +449,7 @@ void CloudMountCache::queue(const TaskQueues::Ready& ready) {
         });
     };
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    if (!ready.scans.isEmpty()) {  // the disk's loops scan these folders, too
+    if (!ready.scans.isEmpty()) {  // the disk's loops also scan the mounted drive's folders
         TaskQueues::Ready scans;
         scans.scans = ready.scans;
         TaskQueues::current().queue(scans);

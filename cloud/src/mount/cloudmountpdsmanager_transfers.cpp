@@ -32,7 +32,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (!file) return REFUSED(task::Failed) << " id = " << id << ", CloudFile struct was got failure.";
     bool isOurs;  // false: the caller had the run before, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
-    if (!run && file->operType == OperDownload) return task::Failed;  // another thread has it, for example
+    if (!run && file->operType == OperDownload) return task::Failed;  // another thread has the run, for example
     const bool isBegun = run && run->begin();
     const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);
     if (code != task::Ok && code != task::StopRequested)
@@ -41,7 +41,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (isOurs) drive().end(run, code);
     if (code != task::StopRequested) return code;
     if (file->operType == OperUpload && drive().isDeleted(id)) return task::UploadStopped;
-    return run && !isOurs ? code : qint64(task::Ok);  // a worker would take 0 for a success
+    return run && !isOurs ? code : qint64(task::Ok);  // a host gets 0, but a worker would take that for a success
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) { return upload(id, {}, &MountUpload::goAndComplete); }
@@ -72,8 +72,8 @@ QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& ru
     return codes;
 }
 
-// Hashes the files that the service hasn't been asked for yet, and stores the hashes in their rows. Returns what is
-// stored.
+// Hashes the files for which no request has gone to the service yet. Stores the hashes in their rows and returns them,
+// by lsid.
 QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<TaskRunPtr>& runs) {
     qint64 code = task::Failed;
     const CloudFileBasePtr first = runs.isEmpty() ? nullptr : runs.first()->task();

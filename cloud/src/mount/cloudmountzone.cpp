@@ -76,7 +76,7 @@ QString CCloudMountZone::getMountPath(const QString& account) {
     return path;
 }
 
-// ---- the process ----
+// ---- commands to the companion ----
 
 int CCloudMountZone::unmountCloudMountDiskExe(const QString& account, const QString& mountPath) {
     return tell("unmoutDisk", account, mountPath);  // the companion expects this spelling

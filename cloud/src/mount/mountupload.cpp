@@ -10,7 +10,7 @@ SliceScheduler& MountUpload::scheduler() {
 
 // Returns the code that the caller of an upload gets.
 static qint64 ending(qint64 code) {
-    if (code == task::ParentNotRepaired) return task::ParentMissing;  // the service's own answer
+    if (code == task::ParentNotRepaired) return task::ParentMissing;  // ParentNotRepaired only tells go() to give up
     return code == task::RapidUpload ? qint64(task::Ok) : code;
 }
 
@@ -58,7 +58,7 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
     request.announceFunc = [this, announce = request.announceFunc](const AnnouncedUpload& upload) {
         const bool isNoted =
             isAnnounced() && upload.contentHash == m_announced.contentHash && upload.source == m_announced.source;
-        m_announced = {};  // from now on the service may have got a request
+        m_announced = {};  // this request may create the file: from now on findFormer() has to search for it
         return isNoted || announce(upload);
     };
     return request;
@@ -67,9 +67,9 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
 qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
-    if (!m_file->getHASH().isEmpty()) {  // the service may have been asked before
-        // If an upload had begun and the file has another size or date since, the contents aren't compared here. In
-        // most cases UploadRun::attempt() has done that already.
+    if (!m_file->getHASH().isEmpty()) {  // an earlier request may have created the file
+        // If an upload had begun and the local file's size or date has changed since, the content counts as changed. In
+        // most cases UploadRun::attempt() has compared it already.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;

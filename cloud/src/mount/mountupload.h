@@ -23,10 +23,10 @@ private:
     qint64 findFormer(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;
-    bool repeatsCreation() const override { return false; }  // the next attempt searches first
+    bool repeatsCreation() const override { return false; }  // the next attempt first searches for the file
 
     qint64 complete();
 
     SliceScheduler m_few{1}, m_many{3};
-    AnnouncedUpload m_announced;  // what is stored for the first request; empty as soon as that is sent
+    AnnouncedUpload m_announced;  // the hash from beginUploads(); empty from the first request on
 };

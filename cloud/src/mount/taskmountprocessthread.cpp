@@ -41,7 +41,7 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
     }
 }
 
-// Returns the task's run. Null: the upload is parked until its folder exists, or the id has come twice or late.
+// Returns the task's run, or null if there is nothing to do now. An upload that has to wait for its folder is parked.
 TaskRunPtr TaskMountProcessThread::takeReady(int id) {
     const FilePtr task = drive().at(id);
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;

@@ -70,7 +70,7 @@ void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
 
 }  // namespace
 
-// ---- up ----
+// ---- uploads ----
 
 void TaskMountProcessThread::upHandle() {
     if (const int id = uploads().takeNow().toInt()) work(id);
@@ -94,7 +94,7 @@ void TaskMountProcessThread::workTogether(int id) {
 // Sends tiny files at the same time. Returns one that couldn't be sent like this, or null: the caller uploads it alone.
 // Further ones go back to the line for other workers, so that none waits for another.
 TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
-    constexpr int AtATime = 4;              // for each worker; more connections wouldn't be kept open
+    constexpr int AtATime = 4;              // for each thread; in all, only 64 connections are kept open
     constexpr qint64 LongestSilence = 100;  // in ms; then the sent files are ended and the host is told
     const auto files = mapped<QVector<QuickFile>>(runs, [](const TaskRunPtr& run) {
         const auto file = run->task().staticCast<CloudFile>();
@@ -198,7 +198,7 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
     return int(code);
 }
 
-// ---- down ----
+// ---- downloads ----
 
 void TaskMountProcessThread::downHandle() {
     if (const int id = MountTaskQueueManager::instance()->downloads.takeNow().toInt()) work(id);

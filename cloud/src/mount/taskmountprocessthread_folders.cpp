@@ -35,7 +35,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    // The folder was made before, or another thread has its run, for example. The record tells whether it exists.
+    // No run: the folder was made before, or another thread is making it, for example. So even after 0 only the task's
+    // sid tells whether the folder exists.
     if (!run || !run->begin()) return int(code);
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
@@ -59,11 +60,14 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
 
 void TaskMountProcessThread::blockRepairHandle() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        // The other requests are dropped. While files wait for these folders, the code below makes new requests.
+        // After a stop, the remaining requests are dropped. If files still wait for these folders later, the code below
+        // makes new requests.
         if (isStopRequested() || queues().isUploadStopped()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    constexpr int MostLooks = 120;  // one look a second: a host may add a folder's task after its files
+    // The loop looks once a second. Only after two minutes it makes a missing task itself, because a host may add a
+    // folder's task after those of its files.
+    constexpr int MostLooks = 120;
     QHash<QString, int> looks;
     for (const TaskBook::Keys& orphans : drive().book().lookAfterParked()) {
         const FilePtr first = drive().at(orphans.first());

@@ -20,7 +20,7 @@ enum PageStatus {
     DownloadWaiting = 7,
     DownloadFinished = 8,
     UploadFinishedAtOnce = 9,
-    UploadBegun = 10,  // in the classic lists only
+    UploadBegun = 10,  // only in the lists of the classic façade
     DownloadPreparing = 11,
     UploadPreparing = 15,
     UploadScanned = 16,

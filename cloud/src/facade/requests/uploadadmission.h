@@ -35,7 +35,7 @@ struct Origin {
 };
 void setOrigin(CloudFileBase& task, const Origin& origin);
 
-// ---- how many there are ----
+// ---- limits ----
 
 // Adds the number of files at and below this path to `count`. Stops and returns true as soon as `count` is above
 // `limit`. `name` is for the log.
@@ -47,7 +47,7 @@ bool countFiles(const char* name, const QString& path, int& count, int limit, Li
 //  - TooManyTasks if they are too many together with the active ones.
 int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect, Links links);
 
-// ---- what can't go ----
+// ---- what can't be uploaded ----
 
 // Returns why this file or folder can't be uploaded, or NoCode. Files whose names aren't valid UTF-8 are listed, but
 // can't be opened.
@@ -57,8 +57,8 @@ Code whyUnlisted(const QString& folder);  // why it couldn't be listed completel
 // folder again.
 bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
-// Calls look(), which lists the folder, until the folder doesn't change meanwhile, but at most MostLooks times: files
-// may come and go all the time. look() returns false if something that it has listed is gone.
+// Calls look(), which lists the folder, again and again until the folder hasn't changed during a call. Gives up after
+// MostLooks calls, as files may come and go all the time. look() returns false if something that it has listed is gone.
 void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
 void fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code);
 // If the task's file or folder can't be uploaded, marks the task as failed and returns the reason. `codeForLongName` is

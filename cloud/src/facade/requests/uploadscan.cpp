@@ -39,8 +39,8 @@ public:
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
-        // Tells the host only now, on the thread that has begun the scan. In this hook the host may log out. A logout
-        // waits for scans on all threads but its own.
+        // Tell the host on this thread, which has begun the scan. In this hook the host may log out, and a logout waits
+        // for the scans of all other threads. So on a thread of the pool it would wait for this scan.
         for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
         return mustStop() ? qint64(task::ScanBrokenOff) : m_code.load();
     }
@@ -52,7 +52,7 @@ private:
 
     bool mustStop() const {
         if (m_scan) return m_scan->isRevoked();
-        // If a host scans by itself, the folder's status counts.
+        // m_scan is null if a host scans by itself. Then the folder's status tells whether to stop.
         const int status = m_root->status;
         return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
                m_tasks.book().isShut(Gate::StopUploads);
@@ -107,7 +107,7 @@ private:
         return true;
     }
 
-    // Returns the paths that have no task yet.
+    // Returns the paths that need a new task.
     QStringList newIn(const CloudFileBase& folder, const QStringList& paths) const {
         const auto known = m_tasks.book().byPaths(m_tasks.accountId(), paths, m_root->getseqNo(), folder.getlsid());
         QStringList found;
@@ -166,7 +166,7 @@ private:
     }
 
     TaskStore::Uploads make(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
-        const bool namesRoot = &m_tasks == &cache();  // the mounted drive's rows don't have it
+        const bool namesRoot = &m_tasks == &cache();  // rows of the mounted drive don't name the top folder
         TaskStore::Uploads uploads = m_tasks.makeUploads(paths,
                                                          {folder->getlsid(),
                                                           {},
@@ -212,9 +212,9 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
                       scan);
 }
 
-// If somebody has moved or renamed the upload's folder at the service, has it created again. After a failure the whole
-// upload may stop until the user starts it. So this tries again for up to 20 seconds, but not after a time-out, because
-// other folders wait for this thread.
+// Checks whether somebody has moved or renamed the upload's folder at the service. Such a folder is made again. If the
+// service doesn't answer, the whole upload may stop until the user starts it. So this function tries for up to 20
+// seconds. But after a time-out it gives up, because other folders wait for this thread.
 static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
     QElapsedTimer clock;
@@ -238,9 +238,9 @@ static bool isAnythingSent() {
     return std::any_of(inWork.begin(), inWork.end(), hasAddress);
 }
 
-// Returns whether the scan ends because missMovedDirs() has failed. It goes on if other uploads are being sent, as the
-// service isn't away then. New files may go into a folder that was moved, but missMovedDirs() is called again before an
-// upload replaces a file there.
+// Returns whether the scan has to end because missMovedDirs() has failed. If other uploads are being sent, the service
+// isn't away, and the scan goes on. Even if the folder was moved, no file in it gets replaced by mistake: before that,
+// missMovedDirs() is called again.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
     // Waits for up to three seconds, because nothing is sent between two batches of small files.
@@ -255,7 +255,7 @@ static bool endsScan(qint64 code, const TaskScan& scan) {
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
-    if (scan && root == folder && &rules.tasks == &cache())  // uploads to the mounted drive replace nothing
+    if (scan && root == folder && &rules.tasks == &cache())  // uploads to the mounted drive replace no files anyway
         if (const qint64 code = missMovedDirs(root, *scan); endsScan(code, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -52,7 +52,8 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
         return isUpload ? (isFolder ? createCloudDirThenUpload(task) : upload(task))
                         : (isFolder ? createLocalDir(task) : download(task));
     }));
-    if (code != task::Ok && run && run->isMine()) run->end(code);  // after an exception, for example
+    // End the run if the function above hasn't, for example because of an exception.
+    if (code != task::Ok && run && run->isMine()) run->end(code);
     if (stage) {
         task->recordTimestamp(QString(stage) + "<AF>");
         CLOUD_LOG(level::info) << task->stageTimeToString();

@@ -215,7 +215,7 @@ qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStr
 
 namespace spaces {
 
-// ---- descriptions ----
+// ---- descriptions of requests ----
 
 Request jsonRequest(const char* name, const char* path) {
     return Request(name, path)

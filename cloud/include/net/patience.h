@@ -26,7 +26,7 @@ public:
     Patience(const Patience&) = delete;
     Patience& operator=(const Patience&) = delete;
 
-    static const Patience* ofThread();  // this thread's latest one that still exists, or null
+    static const Patience* ofThread();  // this thread's innermost Patience, or null
     int tries() const { return m_tries; }
     bool isOver() const { return m_isStopped() || (m_outer && m_outer->isOver()); }
     bool breaksOff(bool isHarmless) const {

@@ -21,8 +21,8 @@ Call askForTicket(const Login& login, const QString& channel, QString& passId, Q
 Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for signing in to the site with this id
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page
-// port is only used in production, and if the address in the settings has none. If port isn't given, the setting
-// accountPort is used.
+// port is only used in production, and only if the address in the settings has no port. If the caller gives none, the
+// setting accountPort is used.
 Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
 QString signatureForKey(const QString& nonce);  // a header that the key service requires
 qint64 readPublicKey(const QString& answer, QString& key);

@@ -105,7 +105,7 @@ private:
 
     const int m_threadType;
     QAtomicInt m_paused{1};
-    bool m_hasNoResult = false;  // the host is told no result: it comes later, or the task was deleted
+    bool m_hasNoResult = false;  // true: tell the host no result, as it comes later or the task was deleted
     bool m_isClassic = false;    // upload() has used the classic API
     Guarded<QString> m_currentTaskKey;
 };

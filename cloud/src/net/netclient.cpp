@@ -90,7 +90,7 @@ static void learnMissingRoutes(AccountLogin::AccountData& record) {
 }
 
 // Logs the account in again, with the password that AccountManager remembers until the user logs out. In the background
-// the login gets up to three tries, because callers don't repeat it. It gets no more after a clear refusal.
+// the login gets up to three tries, because callers don't repeat it. A clear refusal ends them.
 static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
                        AccountLogin::AccountData& record) {
     const Patience* const background = Patience::ofThread();

@@ -15,7 +15,7 @@
 
 static constexpr int MostTries = 3;
 
-// Returns the folder that the user has chosen for this download. Returns an empty path if nothing tells it: a host may
+// Returns the folder that the user has chosen for this download. Returns an empty path if it isn't known: a host may
 // have made the task, or the task of a folder above may be gone.
 static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
     if (const QString chosen = task.getdownRootDir(); !chosen.isEmpty()) return chosen;

@@ -12,8 +12,8 @@ QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();
 }
 
-// If the record of a folder at the service has lost the folder's id, takes it from a row with the same local path. Rows
-// of other accounts, spaces or parents belong to other folders.
+// If the record of an uploaded folder has lost the folder's id at the service, takes the id from a row with the same
+// local path. Rows of other accounts, spaces or parents belong to other folders.
 void recoverServerId(const FilePtr& folder) {
     const auto isSame = [&folder](const QSharedPointer<CloudFolder>& row) {
         return row && row->id != -1 && !row->getsid().isEmpty() && row->operType == OperUpload &&

@@ -69,7 +69,7 @@ protected:
     virtual void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const = 0;
     virtual void describeParts(int businessType, const Params&, QJsonObject& body) const = 0;
     virtual bool saysParallel(bool /*hasParts*/) const { return true; }  // whether the body has "parallelUpload"
-    virtual void describeDownload(QJsonObject& body) const;              // adds how long the address shall be valid
+    virtual void describeDownload(QJsonObject& body) const;  // adds how long the download address shall be valid
     virtual qint64 askForTimeline(const IndividualContent&, QString& answer) = 0;
 
     // The timeline of pictures from the album service. The mounted drive uses it only for accounts whose

@@ -41,8 +41,7 @@ qint64 PdsDriveNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
     }
     tasks->hashing(request.lsid, false);
     if (code == net::StopRequested) return code;
-    // Fail if the file has another size than the caller has read. If it has grown, the service would get only its
-    // beginning.
+    // Fail if request.size is out of date: if the file has grown, the service would get only its beginning.
     const bool isAnnouncedFile = getFileSize(request.localPath) == request.size;
     return code == net::Success && isAnnouncedFile ? code : pds::checkLocalFileReadable(request.localPath);
 }

@@ -37,18 +37,18 @@ public:
 
     // Adds these headers. They replace headers of the same name that the page has set.
     void add(const QMap<QString, QString>& headers);
-    // Adds the headers that some operations need in addition. The request's target tells which operation it is. device
-    // describes this client.
+    // Adds further headers that the service needs for some operations. The request's target names the operation. device
+    // is a description of this client.
     void addByTarget(const QString& device);
-    // Sends the request to this endpoint if the page's address has the same host as one of the known addresses. This
-    // changes the address, so call addressHas() before.
+    // If the page's address has the host of a known address, changes its host and port to those of `endpoint`. After
+    // that, addressHas() looks at the new address.
     void redirect(const QStringList& knownAddresses, const Endpoint& endpoint);
     void withHead(bool on) { keepsHead = on; }
     void within(int ms) { timeoutMs = ms; }
 
     Call call() const;
     // Returns the answer as the page gets it: the HTTP head if withHead(true) was called, an empty line, and the body.
-    // An answer without a body gives only the head.
+    // Without a body, returns only the head.
     QString read(const Reply& reply);
     // Returns the body that read() has found, for the library's own use. Empty if the body isn't a JSON object.
     QJsonObject answer() const;

@@ -26,7 +26,7 @@ public:
     Patience(const Patience&) = delete;
     Patience& operator=(const Patience&) = delete;
 
-    static const Patience* ofThread();  // this thread's latest one that still exists, or null
+    static const Patience* ofThread();  // this thread's innermost Patience, or null
     int tries() const { return m_tries; }
     bool isOver() const { return m_isStopped() || (m_outer && m_outer->isOver()); }
     bool breaksOff(bool isHarmless) const {
@@ -46,7 +46,7 @@ private:
 class CLOUD_API WorkersEnd {
 public:
     void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // a second call has no effect
-    void forget();                                         // undoes begin(), for the threads of the next object
+    void forget();                                         // undoes begin(), before the next object starts its threads
     std::chrono::milliseconds timeLeft() const;            // until the limit of begin()
     Patience patience(int tries = Patience::Tries) const;  // each thread keeps one while it works
 

@@ -160,7 +160,7 @@ struct Call {
         return *this;
     }
     Call& get() { return set(isGet, true); }  // sends a GET request without the body
-    // The body for further tries once the service has answered. Until then the first body is sent again.
+    // Once a try has failed although the service has answered, further tries send this body instead of the first one.
     Call& afterRefusal(const QByteArray& otherBody) { return set(bodyAfterRefusal, otherBody); }
     Call& within(int ms) { return set(timeoutMs, ms); }
     // The function reads the wanted data from an answer that reports success. If it returns anything but Success, the
@@ -199,7 +199,7 @@ struct Reply {
     qint64 code = net::Failed;
     bool sent = false;      // false: the request failed before it was sent
     bool answered = false;  // an answer came, and `code` tells what it says
-    // The answer reports an error or can't be read. It stays false if only Call::reading() fails, except with
+    // True if the answer reports an error or can't be read. A failure of Call::reading() alone only counts with
     // Envelope::None.
     bool refused = false;
     QString codeText;  // the service's code, as it wrote it

@@ -18,11 +18,11 @@ extern const Request Ticket, PublicKey;  // to be sent with the calls below
 
 // login must be the client's own record: it is read again before each try, when it may have a new token.
 Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
-Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for the service with this id
+Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for signing in to the site with this id
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page
-// port is used in production if the address in the settings has none. Without it, the port of the account's service is
-// used.
+// port is only used in production, and only if the address in the settings has no port. If the caller gives none, the
+// setting accountPort is used.
 Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
 QString signatureForKey(const QString& nonce);  // a header that the key service requires
 qint64 readPublicKey(const QString& answer, QString& key);

@@ -21,7 +21,7 @@ public:
     Q_DISABLE_COPY(UploadHashPermitGuard)
 
     qint64 acquire(const QString& filePath,
-                   const std::function<bool()>& stop);  // 0 at once if it already has a permit
+                   const std::function<bool()>& stop);  // 0 at once if this guard already has a permit
     void release();
     qint64 result() const { return lastResult; }  // what acquire() has returned to the constructor
 

@@ -1,6 +1,6 @@
 #pragma once
-// A small download whose bytes have all arrived. It waits until the file is safe on the disk under its final name. The
-// object keeps the task's run, which also ends if the object is dropped.
+// A small download whose bytes have all arrived. Its file still has to be saved on the local disk and get its final
+// name. Until then this object keeps the task's run.
 #include <QVector>
 #include <functional>
 #include <memory>
@@ -13,8 +13,8 @@
 using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
 
 struct Arrival {
-    // Must be the first member, so that it is destroyed after `run`. When it is gone, the classic façade may destroy
-    // the store that the run uses.
+    // Must be the first member, so that it is destroyed after `run`. While `tell` exists, the classic façade keeps the
+    // store that the run uses.
     TellEnds tell;
     TaskRunPtr run;
     std::unique_ptr<DownloadInProgress> file;

@@ -20,21 +20,23 @@ public:
 
     virtual ~DiskManager() = default;
 
-    // These transfer one file. After 0 the caller asks TaskRun::isMine(): if it is false, another thread ends the run,
-    // for example after the report to the service.
+    // These functions transfer one file. If they return 0, the caller looks at TaskRun::isMine(). If that is false,
+    // another thread ends the run, for example after it has reported the upload to the service.
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 
-    // These make a folder at the service; the second one first makes missing folders above it again. After 0 the task
-    // has the folder's id.
+    // These functions make a folder at the service, and note its id in the task. The second one first makes missing
+    // folders above it again.
     virtual qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool /*refuseOnConflict*/) { return 1; }
     virtual qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder>) { return 1; }
     // Checks whether an upload's folder, and the folders above it, are still where the upload has made them. If
     // somebody has moved one, it counts as deleted and is made again, because the files belong where the user wanted
-    // them. The same goes for a renamed one, except in families and groups. An error: the service doesn't tell.
+    // them. The same goes for a renamed one, except in families and groups. Returns an error if the service can't be
+    // asked.
     virtual qint64 missMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
 
-    // The next three functions send one request for several files. The lists, or each file's `error`, tell its result.
+    // The next three functions send one request for several files. The two lists, or the `error` of each file, tell
+    // which files have succeeded.
     virtual qint64 getBatchDownloadFileUrls(const Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 uploadBatchCreateFiles(Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 batchUploadComplete(Files&) { return 1; }

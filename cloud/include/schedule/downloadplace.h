@@ -14,6 +14,6 @@ qint64 makeFolderOf(const TaskStore& store, const CloudFile& file);
 // Calls `download` if the file's folder exists or can be made, and is writable. Otherwise returns an error.
 qint64 downloadToPlace(const TaskStore& store, const CloudFile& file, const std::function<qint64()>& download);
 
-// Notes in the task where the file has arrived. The row gets this together with the task's end. If it got the end
-// first, a kill in between would leave a finished task with the path of the partial file.
+// Notes in the task where the file has arrived. The row gets this path together with the task's end. Otherwise a crash
+// in between could leave a finished task with the path of the partial file.
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place);

@@ -36,7 +36,7 @@ public:
     // ---- may a task run? ----
     enum class CanRun { Run, WaitForFolder, Settled };  // Settled: stopped or failed, nothing to do
     int handleTask(QSharedPointer<CloudFileBase> task);
-    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false: it waits for its folder
+    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false: the task waits for its folder
     CanRun mayRun(const QSharedPointer<CloudFileBase>& task, int& code);
     static bool isFinalCodeGroup1(int code);
     static bool isFinalCodeGroup2(int code);
@@ -49,7 +49,7 @@ public:
     static QString uploadRootKey(const QSharedPointer<CloudFileBase>& task);
     static bool isSmallUploadTask(const QSharedPointer<CloudFileBase>& task);
 
-    // ---- uploads: files from the line, and batches ----
+    // ---- uploads: files from the queue, alone or many with one request ----
     static bool isCreatedWithOthers(const CloudFileBase& task);
     void beginUpload(const QString& key);
     void upHandle();
@@ -67,7 +67,7 @@ public:
     // Logs how an upload's run has ended, and tells the host.
     void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
 
-    // ---- downloads: files from the line, and batches ----
+    // ---- downloads: files from the queue, alone or many with one request ----
     void beginDownload(const QString& key);
     void downHandle();
     void downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks);
@@ -85,13 +85,13 @@ public:
     int createCloudDir(QSharedPointer<CloudFileBase> task);
     void wakeUpWaitForCloudDirChildren(const QString& folderLsid, bool parentFailed);
 
-    // ---- folders whose record is missing ----
+    // ---- repairs of folders for which uploads wait, but which nobody makes ----
     void runBlockRepairPass();
     void generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid);
     bool requestBlockFolderRepair(QSharedPointer<CloudFileBase> task, const char* reason);
     static QString parentLocalPath(const QString& path);
 
-    // ---- other tasks ----
+    // ---- the next folder from the queue ----
     void nonUpDownHandle();
 
     // ---- scans ----
@@ -100,12 +100,12 @@ public:
 private:
     Duty duty() override;
     void setCurrentTaskKey(const QString& key) { m_currentTaskKey.set(key); }
-    void park(const TaskRunPtr& run);                  // until the service has the task's folder
-    void settleOrphans(const QVector<QString>& keys);  // parked tasks of a folder that nobody makes
+    void park(const TaskRunPtr& run);                  // the task waits until the service has its folder
+    void settleOrphans(const QVector<QString>& keys);  // has the folder of these parked tasks repaired, or fails them
 
     const int m_threadType;
     QAtomicInt m_paused{1};
-    bool m_hasNoResult = false;  // the host is told no result: it comes later, or the task was deleted
+    bool m_hasNoResult = false;  // true: tell the host no result, as it comes later or the task was deleted
     bool m_isClassic = false;    // upload() has used the classic API
     Guarded<QString> m_currentTaskKey;
 };

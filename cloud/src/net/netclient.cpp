@@ -59,12 +59,12 @@ bool NetClient::refreshAccount() {
         return false;
     }
     newest.loginName = m_accountData.loginName;
-    // For a PDS client the account is logged in as soon as anybody has logged it in. A classic client takes over the
-    // new token, too. But it counts as logged in only after its own login(), which tells the companions.
+    // A PDS client counts as logged in as soon as any client has logged the account in. A classic client takes over the
+    // new token, too, but counts as logged in only after its own login(), which tells the companions.
     if (newest.loginId == m_accountData.loginId || m_layer == RequestLayer::Classic)
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // Clients that are created after the end of this login find its facts there.
+    // After this login has ended, new clients still find the account's data in m_logins.
     if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
     return true;
 }
@@ -89,9 +89,8 @@ static void learnMissingRoutes(AccountLogin::AccountData& record) {
     AccountInterface::learnRoutes(record);
 }
 
-// Logs the account in again, with the password that AccountManager remembers until the user logs out. Most requests
-// need a login, and no caller repeats a failed one. So in the background it gets up to three tries, unless the service
-// has clearly refused it.
+// Logs the account in again, with the password that AccountManager remembers until the user logs out. In the background
+// the login gets up to three tries, because callers don't repeat it. A clear refusal ends them.
 static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
                        AccountLogin::AccountData& record) {
     const Patience* const background = Patience::ofThread();
@@ -340,7 +339,7 @@ void NetClient::withhold(Headers& headers, const char* name, const QString& url)
     CLOUD_LOG(level::warning) << " an unknown host doesn't get the header " << name << ", url = " << urlForLog(url);
 }
 
-// Whether the body contains the token, in the form in which XML or JSON writes it.
+// Returns whether the body contains the token, escaped as in XML or JSON.
 static bool holds(const QByteArray& body, const QString& token) {
     const QByteArray json = QJsonDocument(QJsonArray{token}).toJson(QJsonDocument::Compact);  // ["token"]
     return body.contains(XmlBody::escaped(token).toUtf8()) || body.contains(json.mid(1, json.size() - 2));
@@ -354,7 +353,7 @@ void NetClient::withholdLogin(Exchange& exchange) const {
         m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName) : net::mayCarryLogin(exchange.url);
     for (const char* name : credentials)
         if (!isTrusted) withhold(exchange.headers, name, exchange.url);
-    // The body may contain an older token. Then a refusal doesn't mean that the current login has ended.
+    // An older token in the body doesn't count: if the service refuses that one, the current login may still be valid.
     const bool isInBody = exchange.type.tokenIsInBody && holds(exchange.body, m_accountData.token);
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }

@@ -13,8 +13,8 @@ qint64 ServiceClock::now() const {
 }
 
 // Each answer gives only a range for the difference between the two clocks: its time has whole seconds, and the answer
-// took some time to arrive. m_aheadMs is the lower end of the first range, and stays while later ranges contain it. If
-// one doesn't, this range is more exact or a clock has been set, so its lower end is taken.
+// took some time to arrive. m_aheadMs is the lower end of such a range. It stays as long as the ranges of later answers
+// contain it. If a range doesn't, it is more exact or a clock has been set. Then m_aheadMs becomes its lower end.
 void ServiceClock::learn(qint64 told, qint64 sentMs, qint64 receivedMs) {
     if (told <= 0) return;
     const qint64 least = told * 1000 - receivedMs, most = told * 1000 + 999 - sentMs;

@@ -23,7 +23,7 @@ void afterSuccess(CloudFile& file) {
 }
 
 void afterFailure(CloudFile& file, qint64 code) {
-    file.openMode = 0;  // after a later success it isn't opened: the user no longer waits for it
+    file.openMode = 0;  // don't open it after a later success: the user no longer waits for it
     CLOUD_LOG(level::critical) << " name = " << file.getname() << ", sid = " << file.getsid()
                                << ", file was downloaded failure. err = " << code
                                << ", ThreadID = " << quint64(quintptr(QThread::currentThreadId()));

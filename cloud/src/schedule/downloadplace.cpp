@@ -15,11 +15,11 @@
 
 static constexpr int MostTries = 3;
 
-// Returns the folder that the user has chosen for this download. Empty if nobody knows it, because a host has made the
-// task, or because the task of a folder above is gone.
+// Returns the folder that the user has chosen for this download. Returns an empty path if it isn't known: a host may
+// have made the task, or the task of a folder above may be gone.
 static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
     if (const QString chosen = task.getdownRootDir(); !chosen.isEmpty()) return chosen;
-    constexpr int MostLevels = 2000;  // ends the loop if a damaged row names a folder from below as its parent
+    constexpr int MostLevels = 2000;  // ends the loop if damaged rows put a folder below itself
     QString path = task.getlocalPath(), above = task.getplsid();
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     if (file && above.isEmpty() && file->getlocalStamp().isEmpty()) return {};
@@ -83,8 +83,8 @@ qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
 }
 
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
-    // A negative openMode means that the user has edited an older copy, and that this copy was opened already. Now the
-    // new file is opened as well, unless there was a file with the same content.
+    // If openMode is negative, the host has already opened an older copy that the user had edited. Now the new file is
+    // opened as well, unless a file with the same content was there already.
     if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
     store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);
     same::noteStamp(*file, place.stamp);

@@ -5,7 +5,7 @@
 
 using std::chrono::milliseconds;
 
-constexpr milliseconds PauseBetweenRepairs{1000};  // parked uploads are also checked once a second
+constexpr milliseconds PauseBetweenRepairs{1000};  // between two checks of parked uploads and their folders
 
 // Returns what a loop of this type does, and when.
 WorkerLoop::Duty TaskProcessThread::duty() {

@@ -73,7 +73,7 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
     }
     recordAll(single, "scheduleDownTask");
     queues().goOnApart(Direction::Down, single);
-} catch (...) {  // the files aren't in the line any more
+} catch (...) {  // these files were taken from the queue: put them back
     queues().goOnApart(Direction::Down, tasks);
     throw;
 }

@@ -12,8 +12,8 @@ QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();
 }
 
-// If the record of a folder at the service has lost the folder's id, takes it from a row with the same local path. Rows
-// of other accounts, spaces or parents belong to other folders.
+// If the record of an uploaded folder has lost the folder's id at the service, takes the id from a row with the same
+// local path. Rows of other accounts, spaces or parents belong to other folders.
 void recoverServerId(const FilePtr& folder) {
     const auto isSame = [&folder](const QSharedPointer<CloudFolder>& row) {
         return row && row->id != -1 && !row->getsid().isEmpty() && row->operType == OperUpload &&
@@ -52,7 +52,8 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
         return isUpload ? (isFolder ? createCloudDirThenUpload(task) : upload(task))
                         : (isFolder ? createLocalDir(task) : download(task));
     }));
-    if (code != task::Ok && run && run->isMine()) run->end(code);  // after an exception, for example
+    // End the run if the function above hasn't, for example because of an exception.
+    if (code != task::Ok && run && run->isMine()) run->end(code);
     if (stage) {
         task->recordTimestamp(QString(stage) + "<AF>");
         CLOUD_LOG(level::info) << task->stageTimeToString();

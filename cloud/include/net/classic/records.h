@@ -34,7 +34,7 @@ struct CLOUD_API CloudNetDownloadRequestParam {
 
 // An operation on folders and files of a space, such as creating, renaming or moving them.
 struct CLOUD_API opCloudContentReq {
-    int taskType = -1;        // for batch tasks
+    int taskType = -1;        // for batch tasks; 1: copy, 2: delete, 3: move, 4: restore
     QString cloudID;          // the family or group
     QString destCloudID;      // the target family or group of copies and batch tasks
     QString parentCatalogID;  // parent of a new folder; for renaming, the item itself
@@ -47,8 +47,8 @@ struct CLOUD_API opCloudContentReq {
     bool isDir = true;  // for renaming: the item is a folder
     int catalogType = 0;
     int destCatalogType = 0;
-    int destType = -1;    // for batch tasks
-    int actionType = -1;  // for batch tasks that delete or move: 0, 1 or 2
+    int destType = -1;    // for batch tasks: the target's business type (net/businesstype.h)
+    int actionType = -1;  // for batch tasks that delete or move: the service's actionType minus 201; -1: none
     int sourceType = -1;
     int routeMode = -1;  // 0: send batch tasks to routeUrl if it is set
     QString routeUrl;
@@ -144,7 +144,7 @@ struct CLOUD_API H5DeleteContentsParam {
     int h5CatalogType = 0;
     QStringList filePaths;  // each path ends with the item itself
     QStringList directoryPaths;
-    int actionType = 0;  // for batch tasks: 0, 1 or 2
+    int actionType = 0;  // for batch tasks: the service's actionType minus 201
     QString requestTag;
     int requestSeq = 0;
 };
@@ -206,12 +206,12 @@ struct CLOUD_API H5UploadLogParam {
     QString account;
     int size = 0;
     QString digest;
-    int system = 0;  // system and device are numbers of the log service
+    int system = 0;  // the log service defines the numbers for system and device
     int device = 0;
     qint64 time = 0;  // milliseconds since the epoch, set when the upload begins
     QString client;
     QString deviceId;
-    QString urlApi;  // where to ask for the upload's address; uploadLogFileNew() has its own
+    QString urlApi;  // uploadLogFile() asks here for the upload's address; uploadLogFileNew() doesn't use it
     QString filePath;
-    QString key;  // the secret that signs the requests of CloudManager
+    QString key;  // the secret that signs the requests; only CloudManager uses it
 };

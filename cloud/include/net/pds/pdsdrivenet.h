@@ -21,7 +21,7 @@ public:
     // ---- files and folders (pdsdrivenet_files.cpp) ----
     qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) override;
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor) override;
-    // Lists one page like the function above, but returns 0 for every page. isLastPage tells whether others follow.
+    // If other pages follow, the function above returns MorePages. This one returns 0 and sets isLastPage to false.
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor, bool& isLastPage);
     qint64 EnterRecycleBin(QString& unused);  // returns 0 if the recycle bin can be listed
     qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename) override;
@@ -37,7 +37,8 @@ public:
     QString getwebLoginBody(QString passId, QString ticket);
     QString getwebLoginRequestEx(QString message, QString key, QString publicKey);
 
-    // Tells the service whether this client is online. baseUrl is the address for such reports; empty: the usual one.
+    // Tells the service whether this client is online. baseUrl is the account's route for such reports. If it is empty,
+    // the setting interactionUrl is used.
     qint64 docPreviewLoginReport(bool online, QString baseUrl);
     static QString cloudDynamicAuthentication(const QString& text);
     static QString cloudDynamicEncryptPwd(const QString& text);  // empty on failure
@@ -68,11 +69,11 @@ protected:
     virtual void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const = 0;
     virtual void describeParts(int businessType, const Params&, QJsonObject& body) const = 0;
     virtual bool saysParallel(bool /*hasParts*/) const { return true; }  // whether the body has "parallelUpload"
-    virtual void describeDownload(QJsonObject& body) const;              // adds how long the address shall be valid
+    virtual void describeDownload(QJsonObject& body) const;  // adds how long the download address shall be valid
     virtual qint64 askForTimeline(const IndividualContent&, QString& answer) = 0;
 
-    // The timeline of pictures from the album service. The mounted drive uses it only for accounts of the second
-    // platform (pds::SecondPlatform).
+    // The timeline of pictures from the album service. The mounted drive uses it only for accounts whose
+    // belongsPlatform is pds::SecondPlatform.
     static QJsonObject timelineBody(const IndividualContent&, const QString& userId);
     qint64 askAlbum(const QString& albumUrl, const IndividualContent&, QString& answer);
     static const RouterAddr* findRoute(const QVector<RouterAddr>&, const QString& module);

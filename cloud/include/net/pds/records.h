@@ -75,7 +75,7 @@ struct CLOUD_API CloudNetDownloadPDSResponse {
     QString m_strContentHashAlgorithm;
 };
 
-// A whole-file upload to addresses that the service gave.
+// The upload of a file to an address that the service has given.
 struct CLOUD_API CloudNetUploadFilePDSRequest {
     QString url;
     qint64 pos = 0;  // first byte to send

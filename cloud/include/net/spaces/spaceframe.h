@@ -46,8 +46,8 @@ protected:
     QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
     // ---- common operations; each space calls them with its own Request ----
-    // A function of the space's client: it adds to the body the file's description, and members that only this space
-    // wants.
+    // The space's client passes this function. It adds the file's description to the body, and members that only this
+    // space wants.
     using Complete = std::function<void(QJsonObject& body, QJsonObject file)>;
     qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId, const HashProgress&,
                         const Complete& complete, CloudNetUploadResponse&);

@@ -41,7 +41,7 @@ qint64 PdsDriveNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
     }
     tasks->hashing(request.lsid, false);
     if (code == net::StopRequested) return code;
-    // If the file has grown since the caller read its size, the service would get only the beginning.
+    // Fail if request.size is out of date: if the file has grown, the service would get only its beginning.
     const bool isAnnouncedFile = getFileSize(request.localPath) == request.size;
     return code == net::Success && isAnnouncedFile ? code : pds::checkLocalFileReadable(request.localPath);
 }

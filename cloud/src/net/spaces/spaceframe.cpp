@@ -215,7 +215,7 @@ qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStr
 
 namespace spaces {
 
-// ---- descriptions ----
+// ---- descriptions of requests ----
 
 Request jsonRequest(const char* name, const char* path) {
     return Request(name, path)
@@ -252,8 +252,8 @@ void TaskFailures::add(const QString& reason) {
     const qint64 code = readReason(reason);
     if (code == net::Success) return;
     ++count;
-    // An unknown text has the code Failed, which explains nothing. The same code as a number is a reason from the
-    // service.
+    // Failed explains nothing if it only stands for an unknown text. But if the service has sent this code as a number,
+    // it is a reason.
     bool isNumber = false;
     reason.toLongLong(&isNumber);
     if (firstReason == 0 && (isNumber || code != net::Failed)) firstReason = code;

@@ -23,5 +23,5 @@ enum BusinessType {
 };
 
 inline bool isFamilySpace(int type) { return type == FamilySpace || type == FamilyAlbumSpace; }
-// Spaces that several users share. The PDS API sends uploads to them by the account's "group" route.
+// Spaces that several users share. Uploads to them by the PDS API take the account's "group" route.
 inline bool isSharedSpace(int type) { return type == GroupSpace || isFamilySpace(type); }

@@ -9,7 +9,7 @@
 
 class CLOUD_API CloudNetFactory {
 public:
-    // module: the route for a client of the personal disk; empty for the usual one.
+    // module: the route of a client for the personal disk; empty means "personal". Other clients ignore it.
     // loginCode: receives the login's result, which tells why the returned client is null.
     static QSharedPointer<CloudNetBase> create(const QString& account, int businessType, QString module,
                                                qint64* loginCode = nullptr);

@@ -17,27 +17,26 @@ struct CLOUD_API Endpoint {
 
 CLOUD_API quint16 portOf(const QString& url);
 
-// A service's ports in the two test environments with a fixed address: 11 (first) and 33 (second).
+// A service's ports at NetConfigValues::fixedTestUrl: first is for environment 11, second for environment 33.
 struct CLOUD_API FixedPorts {
     quint16 first = 2119, second = 4710;
 };
-// Returns the address of the service with these ports if the settings select a test environment. Returns nothing in
-// production.
+// Returns the service's address in the test environment that the settings select. Returns nothing in production.
 std::optional<Endpoint> testEndpoint(const FixedPorts& ports = {});
 
 enum class Api { Classic, Pds };
-// Returns the address of an API for accounts without a route, in production or in the test environment that is set.
+// Returns the general address of an API, which is the same for all accounts. Test environments have their own.
 CLOUD_API Endpoint environmentEndpoint(Api api);
 
-// Whether the account's token or its safe box's session may be sent to this address. Only these hosts may get them:
-// - the service's hosts in the settings (isOfService() lists them), and the loginHosts
-// - the hosts of the account's routes and of the current account's routes
+// Whether the account's token or its safe box's session may be sent to this address. Only these servers may get them:
+// - servers in the settings: those of the addresses that isOfService() lists, and NetConfigValues::loginHosts
+// - servers in the routes of this account and of the current one
 //
 // If a route has an https address, its http address may not get them.
 CLOUD_API bool mayReceiveLogin(const QString& url, const QString& account);
 // The same check for an address that the service returned for a transfer, or that the caller got together with a login.
-// The hosts of these addresses change often, so any https address is allowed. In production, an http address must have
-// the host of an http address in the settings or in a route of the current account.
+// These servers change often, so any https address is allowed. An http address is only allowed for a server that has an
+// http address in the settings or in the current account's routes. Test environments also allow the loginHosts.
 CLOUD_API bool mayCarryLogin(const QString& url);
 
 }  // namespace net

@@ -38,7 +38,7 @@ public:
     // Changes all pauses between tries to this percentage of their usual length. For tests.
     static void setPausePercent(int percent);
     static void pause(int milliseconds);
-    static std::chrono::milliseconds pauseTime(int milliseconds);  // for callers that wait without pause()
+    static std::chrono::milliseconds pauseTime(int milliseconds);  // how long pause() would wait
 
 protected:
     NetClient(RequestLayer layer, LoginCache& logins, const QString& account);
@@ -72,8 +72,8 @@ protected:
     virtual net::Endpoint endpoint(const Request&) const { return {m_baseUrl, m_port}; }
     virtual void onRoute(const RouterAddr&) {}  // setRouterAddr() calls it with the chosen route
 
-    static bool removeHeader(Headers& headers, const char* name);                  // ignores upper and lower case
-    static void withhold(Headers& headers, const char* name, const QString& url);  // removes it and logs that
+    static bool removeHeader(Headers& headers, const char* name);                  // in any letter case
+    static void withhold(Headers& headers, const char* name, const QString& url);  // removes the header and logs that
     static QByteArray basicAuthorisation(const QString& account, const QString& token);
     QByteArray basicAuthorisation() const { return basicAuthorisation(m_accountData.userName, m_accountData.token); }
 
@@ -87,7 +87,7 @@ private:
     struct Exchange;  // one try of a request
     bool address(Exchange& exchange) const;
     Headers headersOf(const Request& type, const Call& call);
-    void withholdLogin(Exchange& exchange) const;    // removes the login's headers if the host may not get them
+    void withholdLogin(Exchange& exchange) const;    // removes the login's headers if the server may not get them
     bool attempt(Exchange& exchange, Reply& reply);  // true: the service refused the token
     void logExchange(const Exchange& exchange, const Reply& reply) const;
 

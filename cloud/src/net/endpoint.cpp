@@ -74,7 +74,7 @@ static Endpoint parseAnew(const QString& address, int otherwisePort) {
 
 // A cache of parsed addresses. Each transfer creates a client, and all these clients ask for the same few addresses.
 struct KnownEndpoints {
-    QMutex mutex;  // guards the cache
+    QMutex mutex;
     QCache<QPair<QString, int>, Endpoint> all{16};
 };
 static KnownEndpoints& known() { return lasting<known>(); }
@@ -111,7 +111,7 @@ bool mayReceiveLogin(const QString& url, const QString& account) {
 
 bool mayCarryLogin(const QString& url) {
     const QUrl target(url);
-    // QUrl finds no host, but the HTTP client may read the address in another way and find one.
+    // Without a host the address can't be checked. The HTTP client may read it differently and still find one.
     if (target.host().isEmpty()) return false;
     return target.scheme() == "https" || isOfService(target, {}, PlainRoutes::All);
 }

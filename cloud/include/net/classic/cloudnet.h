@@ -53,7 +53,7 @@ public:
 
     // ---- web pages that open signed in (net/signin.h, cloudnet_signin.cpp) ----
     qint64 getTempTicket(QString& passId, QString& ticket);  // the ticket works only once
-    // Get a token for another service, which has this source id.
+    // Get a token that logs the user in at another service. sourceId names that service.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
     qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same at the test service
@@ -66,7 +66,7 @@ public:
     qint64 webLoginShareUrl(QString& address);
 
     qint64 docPreviewLoginReport(bool online);  // reports whether this client is running
-    // Gets a token for this computer from the partner's service.
+    // Gets a token for this computer from the service at NetConfigValues::partnerUrl.
     static qint64 vorduna_GetToken(QString& token);
 
     // ---- texts for the service (net/signature.h); empty when they can't be encrypted ----

@@ -2,8 +2,8 @@
 // A client of the classic API for one account and one space. net/netclient.h tells how clients are used.
 // CloudNetFactory creates them.
 //
-// The virtual functions are the operations that a space may offer. Their versions in this class are for spaces without
-// the operation. They send nothing and return Failed, except queryContentList, which returns Success.
+// The virtual functions are operations. Each space has only some of them. In this class they send nothing and return
+// Failed, except queryContentList, which returns Success.
 #include <QSharedPointer>
 #include <functional>
 
@@ -39,7 +39,7 @@ public:
     static void translateErrCode(const QString& text, qint64& code, bool flag);
     void getFillHttpHead(Headers& headers) const { fillHttpHead(headers, true, NoUploadSource, PlainService); }
 
-    // The operations that a space may offer.
+    // ---- operations; each space has only some of them ----
     virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
                                     const QString& businessRootSid);
     virtual qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
@@ -154,7 +154,7 @@ protected:
 
     void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
 
-    // ---- for clients that a host derives: requests without a description, and answers that send() hasn't fetched
+    // ---- for clients that a host derives: requests to any address, and answers that send() hasn't fetched
     // (cloudnetbase_post.cpp, cloudnetbase_parsers.cpp) ----
 
     // Post to a complete address and read the envelope. caller is the operation's name for the log. The last argument
@@ -190,9 +190,8 @@ protected:
     qint64 parserGetDiskResultSub(const QDomElement& result, FileList& nodes, qint64& nodeCount,
                                   bool& isCompleted) const;
     qint64 parserGetDiskList(const QDomElement& list, FileList& nodes) const;
-    // Read a folder or a file in a listing. They return null if its id or its parent's id is missing, or if a file's
-    // size is below 0. If the entry is marked as moved or tombstoned, they set this flag to true; they never set it to
-    // false.
+    // Read a folder or a file in a listing. Return null if its id or its parent's id is missing, or if a file's size is
+    // below 0. moved and tombstoned become true if the entry has this mark, else they stay unchanged.
     static FilePtr parserGetDiskCataLogInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     static FilePtr parserGetDiskContentInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     qint64 parserCreateDirResult(const QDomElement& root, QSharedPointer<CloudFolder>& folder) const;
@@ -211,8 +210,8 @@ protected:
     static qint64 parserQryUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
     static qint64 parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
 
-    // Addresses that getPersonalDisk uses instead of the usual one, the second one first. A client that a host derives
-    // may set them.
+    // Clients that a host derives may set these addresses for getPersonalDisk. It uses the second one, else the first,
+    // else the general address of the classic API.
     QString m_firstAlternative, m_secondAlternative;
 
 private:

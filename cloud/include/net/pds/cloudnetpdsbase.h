@@ -53,7 +53,7 @@ public:
     QCryptographicHash::Algorithm hashAlgorithm() const;
     static void deleteNetLoginAccount(const QString& account);
 
-    // ---- what a space may offer ----
+    // ---- operations; each space has only some of them ----
     virtual qint64 getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) { return net::Failed; }
     virtual qint64 uploadBatchCreateFiles(FileList&, FileList&, FileList&) { return net::Failed; }
     virtual qint64 batchUploadComplete(FileList&) { return net::Failed; }
@@ -130,8 +130,8 @@ public:
     // ---- before an upload ----
     // Hashes the first fileSize bytes of a file and divides them into parts. The algorithm is SHA-256 unless Sha1 is
     // given.
-    // - response.sliceQueue, which must not be null, receives the parts. From the second part on, each has the hash's
-    //   inner state at its start.
+    // - response.sliceQueue, which must not be null, receives the parts. All but the first also have the state of the
+    //   hash at their start (hashCtx), because the service wants it.
     // - response.m_strContentHash receives the hash of all bytes, in upper case.
     // - progress() gets percent and begins with 0. An empty file has no parts, and progress() gets only the 0.
     // Returns 0, net::StopRequested, or net::Failed if the file can't be read, is too short or changes meanwhile.
@@ -167,7 +167,7 @@ public:
 
 protected:
     Headers standardHeaders(const Request&) override;
-    net::Endpoint endpoint(const Request&) const override;  // this space's route, else the usual address
+    net::Endpoint endpoint(const Request&) const override;  // this space's route, else m_baseUrl
     void onRoute(const RouterAddr&) override;
     void fillpartDownloadHttpHead(Headers&, quint64 begin, quint64 end, RequestType, bool withAuthorization);
     void fillHttpHeadMountPDS(Headers&, RequestType, bool withAuthorization) const;

@@ -40,7 +40,7 @@ public:
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
 
     static void DateTimeConvertsToUTC(QDateTime time, QString& out);
-    static bool isListedInAlbums(const QString& fileName);  // albums accept other files, but don't list them
+    static bool isListedInAlbums(const QString& fileName);  // albums also accept files that they don't list
 
 private:
     qint64 queryFolder(const CloudContentReqBase&, FileList&, int& total, QString* path);

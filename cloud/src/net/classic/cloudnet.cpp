@@ -15,7 +15,7 @@ using classic::xmlRequest;
 using Login = Request::Login;
 
 constexpr int ContentIdLength = 32;
-// The virtual folder that a request for a deletion has to name.
+// The service wants this "virCatalogID" in each request for a deletion.
 const char* const PersonalRootId = "00019700101000000054";
 const char* const OperationDelete = "2";
 
@@ -123,7 +123,7 @@ qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFi
     }));
 }
 
-// ---- catalogues and contents ----
+// ---- folders and files ----
 
 qint64 CloudNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
     return askXmlFolder(CreateCatalog, "createCatalogExt", request, folder);

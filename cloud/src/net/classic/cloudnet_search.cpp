@@ -37,9 +37,9 @@ const Request Search = Request("CloudNet::getIndividualContentByES", "/ownCloud/
                            .attempts(Tries, PauseMs)
                            .pauseForTransportOnly();
 
-// ---- what is asked ----
+// ---- bodies of the requests ----
 
-// In the XML interfaces the content types 4 and 5 are swapped.
+// In the XML interfaces, documents have the type 4 instead of 5. The host's type 4 is 5 there.
 int classicType(int contentType) { return contentType == 4 ? 5 : contentType == 5 ? 4 : contentType; }
 
 void addSearch(XmlBody& body, const QString& account, const Find& request) {
@@ -79,7 +79,7 @@ QJsonObject searchBody(const QString& account, const Find& request) {
     return body;
 }
 
-// ---- what is found ----
+// ---- files in the answers ----
 
 struct TextField {
     QString CloudFile2::*member;

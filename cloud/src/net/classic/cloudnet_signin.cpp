@@ -120,7 +120,7 @@ QString CloudNet::zvbEncryptPwd(QString text) { return net::encryptForService(te
 
 QString CloudNet::cloudDynamicAuthentication(QString text) { return net::hexDigest(text, QCryptographicHash::Sha256); }
 
-// ---- this client at other services ----
+// ---- other services ----
 
 qint64 CloudNet::docPreviewLoginReport(bool online) {
     return send(presence::Report,

@@ -118,7 +118,7 @@ qint64 CloudNetBase::mgtFileVer(const QString& contentId, const QString& path, c
     return send(RestoreVersion, Call(body.bytes()));
 }
 
-// ---- the family album's account ----
+// ---- registration with the family album ----
 
 qint64 CloudNetBase::cloudFamilyRegister(int& isExist) {
     if (const qint64 refused = checkLogin(RegisterFamily)) return refused;

@@ -146,8 +146,8 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     }
     const FileStamp stamp = fileStamp(path);
     getFileModifyTime(path.toStdWString().c_str(), response.fileModifyTime);
-    // Two large files that are read at the same time slow a disk down, so a large file needs a permit. A small file is
-    // read faster than the library finds out on which disk it lies.
+    // Reading two large files at the same time slows a local disk down, so a large file needs a permit. A small one
+    // needs none: reading it takes less time than finding out on which disk it lies.
     constexpr qint64 SmallFile = 1024 * 1024;
     UploadHashPermitGuard permit;
     const qint64 refused = stamp.size > SmallFile ? permit.acquire(path, param.isStopped) : qint64(net::Success);
@@ -190,7 +190,7 @@ void CloudNetBase::dealQstringList(QStringList& paths) {
 }
 
 void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
-    // How many entries to remove for each id. An id that is in failed only once removes only the first of its entries.
+    // How often each id is in failed. Only as many of its entries are removed from ids.
     QHash<QString, int> left;
     for (const QString& id : qAsConst(failed)) ++left[id];
     const auto isFailed = [&](const QString& id) {
@@ -200,7 +200,7 @@ void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
     ids.erase(std::remove_if(ids.begin(), ids.end(), isFailed), ids.end());
 }
 
-// ---- what a space doesn't offer ----
+// ---- for spaces without these operations ----
 
 qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
                                       const QString&) {

@@ -172,7 +172,7 @@ qint64 CloudNetBase::parserUploadResult(const QDomElement& root, CloudNetUploadR
          part = part.nextSiblingElement("uploadResult")) {
         parserUploadResultSub(part, response);
     }
-    // Sending the content needs an address. If the service has it already, the answer must contain the file's id.
+    // If the content must be sent, the answer has to contain an address for it, else the file's id.
     const QString& needed = response.isNeedUpload ? response.redirectionUrl : response.contentID;
     if (response.uploadTaskID.isEmpty() || needed.isEmpty())
         return REFUSED(net::Failed) << "It is empty that taskId or address return from http response";

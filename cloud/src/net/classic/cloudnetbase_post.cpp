@@ -1,6 +1,6 @@
-// For clients that a host derives from CloudNetBase. These functions send requests that have no description, and read
-// the envelope of answers that were fetched by other means. The library's own clients describe their requests
-// (net/request.h).
+// For clients that a host derives from CloudNetBase. These functions send requests to any address, and read the
+// envelope of answers that were fetched by other means. The library's own clients describe each request as a Request
+// instead.
 #include <QJsonDocument>
 #include <QUrl>
 
@@ -17,7 +17,7 @@ using Envelope = Request::Envelope;
 
 bool startsBatchTask(const QString& url) { return url.contains("createBatchOprTask"); }
 
-// Adds the port to an address without one, because a client keeps its address and its port separately.
+// Adds the client's port if url has none: url may begin with m_baseUrl, which contains no port.
 Call callTo(const QString& url, quint16 port, const QString& body) {
     QUrl address(url);
     if (address.port() < 0) address.setPort(port);

@@ -77,8 +77,8 @@ bool wasWorkedThrough(const QJsonObject& data) {
            counts["consumedProcess"].toInt() == counts["totalProcess"].toInt();
 }
 
-// Not sent again after a failure: if only the answer was lost, the service would create a second file. Before its next
-// attempt, MountUpload searches for the first one.
+// Not repeatable(): if only the answer was lost, the service would create a second file. Before MountUpload tries the
+// upload again, it searches for the first one.
 const Request CreateFile =
     Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create").needsData().translate(pds::translateRefusedUpload);
 
@@ -210,7 +210,8 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
     if (body["localUpdatedAt"].toString() < created.toString()) body["localUpdatedAt"] = created;
 }
 
-// Returns with the addresses of all parts. The request that creates the file gets only the first 100.
+// Gets the addresses of all parts. The request that creates the file returns only the first 100, so getUploadUrl() asks
+// for the others.
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
@@ -251,7 +252,8 @@ qint64 CloudMountPDSNet::mountBatchMove(const batchTrashData& data, QString& tas
 }
 
 qint64 CloudMountPDSNet::mountFileGetTask(const InAsyncTaskPDSParam& in, OutAsyncTaskPDSParam& out) {
-    enum Result { Succeeded = 1, Failed = 2, Other = 3 };  // only here: other drives use OutAsyncTaskPDSParam::Result
+    // For the mounted drive, out.taskResult has these numbers instead of those in OutAsyncTaskPDSParam::Result.
+    enum Result { Succeeded = 1, Failed = 2, Other = 3 };
     QJsonObject body{{"taskId", in.taskId}};
     if (!in.userId.isEmpty()) body["userId"] = in.userId;
     Reply reply;
@@ -279,7 +281,7 @@ qint64 CloudMountPDSNet::mountFileGetTask(const InAsyncTaskPDSParam& in, OutAsyn
     return code;
 }
 
-// ---- what pages show ----
+// ---- for the host's pages ----
 
 qint64 CloudMountPDSNet::askForTimeline(const IndividualContent& request, QString& answer) {
     if (AccountManager::instance()->getCurrentUserBelongsPlatform() == pds::SecondPlatform) {

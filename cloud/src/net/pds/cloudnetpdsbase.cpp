@@ -154,7 +154,7 @@ void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {
 
 void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) { text = DateTimeToUtcString(time); }
 
-// ---- requests of every space ----
+// ---- requests for all spaces ----
 
 CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFolderInfo(const QJsonObject& item) {
     return pds::readFolder(item);
@@ -212,7 +212,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
     if (fileId.isEmpty()) return REFUSED(net::Failed) << " fileId is empty.";
-    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may know the id now
+    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may have got the user's id since
     QJsonObject body{{"fileId", fileId}};
     if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
     Reply reply;
@@ -244,7 +244,7 @@ Call CloudNetPDSBase::copyCall(const H5TransferContentsPDSParam& request) {
                             {"fileIds", QJsonArray::fromStringList(request.fileIds)}});
 }
 
-// ---- what a space doesn't offer ----
+// ---- for spaces without these operations ----
 
 qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
                                      qint64 size, const QVector<int>&, const int& businessType, const Params& params) {

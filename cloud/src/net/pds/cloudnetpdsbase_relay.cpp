@@ -44,7 +44,7 @@ void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const 
 qint64 CloudNetPDSBase::relay(const Request& type, net::PageRelay& page, QString& answer, bool forAlbum) {
     addPageHeaders(page, forAlbum);
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    // Pages name the hosts of the production environment. In a test environment, requests to these hosts go to this
+    // Pages always write the addresses of the production service. In a test environment, their requests go to this
     // client's address instead.
     if (config.environment != 0) page.redirect({config.pdsUrl, config.groupUrl, config.albumUrl}, endpoint(type));
     page.withHead(page.isGet());

@@ -13,7 +13,7 @@
 #include "uploadrequests.h"
 
 constexpr int GroupExpireSeconds = 86400;
-constexpr qint64 NothingToCreate = 1000;  // a batch without any file to send; from a service, 1000 is an invalid login
+constexpr qint64 NothingToCreate = 1000;  // no file can be sent; not the service's 1000, which is an invalid login
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
 
@@ -166,7 +166,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     return true;
 }
 
-// Makes one request for many files, which oneOfMany() has described. The members of others are added to the body.
+// Makes one request for many files. files has a text by oneOfMany() for each. The body also gets the members of others.
 static Call callForMany(const QByteArrayList& files, QJsonObject others = {}) {
     Call call(others);
     QByteArray text = JsonWriter(1).json("subRequestList", "[").object().chopped(1);
@@ -214,7 +214,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     QByteArrayList requests;
     for (const FilePtr& node : qAsConst(files)) {
         const auto entry = sent.find(node ? node->getlsid() : QString());
-        // The caller's list may hold the same file twice. Its body is empty after the first time.
+        // The caller's list may hold the same file twice. It is sent only once: std::exchange() empties entry->body.
         if (entry != sent.end() && entry->file == node && !entry->body.isEmpty())
             requests.append(oneOfMany(entry.key(), std::exchange(entry->body, {})));
     }
@@ -261,7 +261,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
     Call call = inSafeBox(inBatch(callForMany(requests)), businessType == SafeBoxSpace);
-    if (isSharedSpace(businessType)) call.to(groupRoute());  // the headers are the same as for other spaces
+    if (isSharedSpace(businessType)) call.to(groupRoute());  // only the address differs, not the headers
     Reply reply;
     const qint64 code = send(BatchComplete, call, reply);
     if (code != net::Success) return code;

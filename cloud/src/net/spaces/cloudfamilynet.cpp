@@ -14,7 +14,7 @@ using spaces::jsonRequest;
 
 namespace {
 
-// If the service refuses an album's name, the result is the code for a refused folder name.
+// A forbidden album name gets the same code as a forbidden folder name.
 qint64 translateRefusedAlbum(const Reply& reply, qint64 code) {
     CloudNetBase::translateErrCode(reply.text, code, true);
     return code;
@@ -98,7 +98,7 @@ void addPhotoFacts(const QString& path, QJsonObject& item, bool (*normalise)(QSt
     if (normalise(taken)) item["shottime"] = taken;
 }
 
-// The kind of space from which or to which a batch task copies: "1" is a family, "3" any other space.
+// The service's number for the source or destination of a task: "1" is a family, "3" any other space.
 QString batchSide(int space) { return isFamilySpace(space) ? QStringLiteral("1") : QStringLiteral("3"); }
 
 // Reads the answer's list of copied files or folders: the originals' ids into done, the copies' ids into made. Stops at
@@ -336,7 +336,7 @@ qint64 CloudFamilyNet::copyContents(const opCloudContentReq& request, opCloudCon
     return copy(CopyMusic, body, result);
 }
 
-// ---- tasks and facts ----
+// ---- tasks at the service, and storage ----
 
 qint64 CloudFamilyNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     QJsonObject body = accountBlock();

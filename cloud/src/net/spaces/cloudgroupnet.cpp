@@ -344,7 +344,7 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
     return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }
 
-// ---- batch tasks ----
+// ---- tasks at the service ----
 
 qint64 CloudGroupNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     QStringList catalogs = request.catalogList, contents = request.contentList;

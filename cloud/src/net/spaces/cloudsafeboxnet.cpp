@@ -37,8 +37,8 @@ const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
 
-// Reads the state of a task into info. result receives the service's code for the whole task, or the first entry's
-// failure if that is more exact. Returns false if the answer contains no task.
+// Reads the state of a task into info. result receives the service's code for the task. If that only says that some
+// files or folders failed, result receives the first exact reason instead. Returns false if the answer has no task.
 bool readTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result) {
     QStringList reasons;
     const bool isTold = classic::readBatchTask(answer, info, result, reasons);
@@ -63,8 +63,8 @@ CloudSafeBoxNet::CloudSafeBoxNet(const QString& account) : SpaceNet(SafeBox, acc
 
 int CloudSafeBoxNet::setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                        qint64 number) {
+    // Clients take the session from AccountManager before each request. So existing clients get the new one, too.
     if (!AccountManager::instance()->updateSafeBoxSession(account, sessionId, time, number)) return net::Failed;
-    // Before each request, clients take the session from AccountManager. So existing clients get the new one, too.
     if (!hasLoggedIn(account)) return net::Failed;
     CLOUD_LOG_BAR(level::critical, "SAFEBOX", "Transfer") << "|sessionId = " << (sessionId.isEmpty() ? "" : "***");
     return net::Success;
@@ -159,7 +159,7 @@ qint64 CloudSafeBoxNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& f
     return askXmlUploadTask(UploadTask, file, info);
 }
 
-// ---- tasks and versions ----
+// ---- tasks at the service, and versions of files ----
 
 qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString) {
     XmlBody body("safeBoxQueryBatchOprTaskDetailV2");

@@ -1,12 +1,12 @@
 #pragma once
-// A newer API for groups, with its own route. It answers {"success":true,"data":{}}. After a failure, "code" has the
-// reason.
+// A newer API for groups, at the account's "group" route. It answers {"success":true,"data":{}}. After a failure,
+// "code" has the reason.
 #include "net/netclient.h"
 
 namespace dynamicapi {
 
 Request request(const char* name, const char* path);
-// Returns the address of this API. If the account has no route for it, the address is empty, and the log says so.
+// Returns the address of the account's "group" route. Without this route the address is empty, and the log says so.
 net::Endpoint route(const NetClient& client);
 qint64 result(const QJsonObject& answer);
 

@@ -1,5 +1,5 @@
 #pragma once
-// The numbers that the host and the service use for the parts of a family.
+// The numbers by which the host and the service tell a family's folders, albums and music apart.
 #include <QString>
 
 namespace family {
@@ -8,9 +8,9 @@ namespace family {
 enum Kind { Albums = 111, Album = 112, Music = 113, MusicFile = 300, AlbumFile = 110 };
 
 struct CatalogKind {
-    int catalogType;       // the service's number in requests about files and folders
-    int operationType;     // the service's number for the source or destination of a copy
-    const char* rootPath;  // the path of the fixed folder that holds this part of the family, or empty
+    int catalogType;       // the service's number for this kind in most requests
+    int operationType;     // the service's number for it in copies and tasks
+    const char* rootPath;  // the path of the fixed folder that holds this kind, or empty
 };
 const CatalogKind& catalogKind(int kind);
 

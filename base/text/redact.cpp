@@ -133,7 +133,7 @@ public:
         if (ofLogins.size() > MostOfLogins) ofLogins.erase(ofLogins.begin(), ofLogins.end() - MostOfLogins);
         auto all = std::make_shared<Texts>(ofSettings);
         all->insert(all->end(), ofLogins.begin(), ofLogins.end());
-        // The longest first: if a secret begins with a shorter one, masking the shorter one first would leave the rest.
+        // The longest first: if a secret begins with a shorter one, masking the shorter one first would show the rest.
         std::sort(all->begin(), all->end(), [](const auto& a, const auto& b) { return a.size() > b.size(); });
         current = all;
     }
@@ -157,7 +157,7 @@ private:
 
     mutable std::mutex mutex;
     Texts ofLogins, ofSettings;                                        // the newest last
-    std::shared_ptr<const Texts> current = std::make_shared<Texts>();  // the longest first
+    std::shared_ptr<const Texts> current = std::make_shared<Texts>();  // all secrets, the longest first
 };
 
 QString withoutHeldSecrets(const QString& text) {

@@ -61,7 +61,7 @@ enum Code : qint64 {
     FolderNameRefused = 2010003,
     UnknownFile = 2010105,
     ParameterRefused = 4000002,
-    SafeBoxClosed = 4050009,  // also if the user hasn't opened it since the login
+    SafeBoxClosed = 4050009,
     // The service doesn't know the folder, file or upload that the request named. If the request was to create
     // something, the folder for it is missing.
     ParentMissing = 4000010,

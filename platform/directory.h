@@ -23,7 +23,7 @@ CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& e
 CLOUD_API QString decodedName(const char* name);
 
 // Returns whether the path has a name that isn't valid text, as on some old disks. Qt puts a replacement character into
-// such a name, so the file can't be found by it.
+// such a name, so the path no longer leads to the file.
 inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 
 CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the local disk can't tell

@@ -110,8 +110,8 @@ QString maskAddressesAndLogins(QString text) {
     return text.replace(mail, "\\1****@");
 }
 
-// The secrets that every log line masks. All threads that log read the list at the same time. So a new secret makes a
-// new list, and the old one isn't changed.
+// The secrets that every log line masks. Many threads may be reading the list, so a new secret doesn't change it, but
+// makes a new list.
 class HeldSecrets {
 public:
     using Texts = std::vector<std::string>;

@@ -18,7 +18,7 @@ enum Code : qint64 {
     ListFull = 500,
     TooManyTasks = 502,
     FileMissing = 503,
-    NotUploadableHere = 504,  // the host's page shows no folder that takes files
+    NotUploadableHere = 504,  // the host's page shows no folder to which files can be uploaded
     StopRequested = 506,
     TooManyFiles = 507,
     FileChanged = 509,     // the file changed during its upload, on this machine or at the service
@@ -61,14 +61,14 @@ enum Code : qint64 {
     FolderNameRefused = 2010003,
     UnknownFile = 2010105,
     ParameterRefused = 4000002,
-    SafeBoxClosed = 4050009,  // also if the user hasn't opened it since the login
-    // The service doesn't know the folder, file or upload that the request named. After a request to create something,
-    // this is the parent folder.
+    SafeBoxClosed = 4050009,
+    // The service doesn't know the folder, file or upload that the request named. If the request was to create
+    // something, the folder for it is missing.
     ParentMissing = 4000010,
     NothingToDownload = 4010316,
     NameRefusedByDrive = 11000002,
-    // Has this meaning only after a request to start a batch task. After other requests it means that the login has
-    // ended.
+    // Has this meaning only after a request to start a batch task, in which the service itself works on many files.
+    // After other requests this number means that the login has ended.
     TooManyBatchTasks = 11000005,
     DriveChanged = 11000012,  // the mounted drive has changed, and the host's page has to list the folder again
     DriveSwitchedOff = 11020010,

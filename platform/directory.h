@@ -23,9 +23,9 @@ CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& e
 CLOUD_API QString decodedName(const char* name);
 
 // Returns whether the path has a name that isn't valid text, as on some old disks. Qt puts a replacement character into
-// such a name, so the file can't be found by it.
+// such a name, so the path no longer leads to the file.
 inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 
 CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the local disk can't tell
-bool isDamaged(const QString& path);         // whether the local disk fails to describe the file, as a damaged one does
+bool isDamaged(const QString& path);         // whether the file's size and date can't be read, as on a damaged disk
 bool isTooLong(const QString& path);         // whether the path, or a name in it, is too long for the system

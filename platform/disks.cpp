@@ -16,7 +16,7 @@
 #include "platform/volumes.h"
 
 namespace {
-constexpr qint64 rememberedMs = 60000;  // later, another disk may have the same device number
+constexpr qint64 rememberedMs = 60000;  // for a disk's kind: later, another disk may have its device number
 constexpr qint64 shortestSampleMs = 500;
 constexpr qint64 longestSampleMs = 10000;  // an older sample says nothing about the current load
 
@@ -36,7 +36,7 @@ struct Memory {
     std::mutex mutex;                     // guards the members below; not held while the system is asked
     QHash<QString, KnownDisk> disks;      // key: the file system's device number
     QHash<QString, LoadSample> samples;   // key: the disk's folder in /sys
-    QMap<QString, DiskKind> assumptions;  // key: the folder
+    QMap<QString, DiskKind> assumptions;  // set by assumeDiskKind(); key: the folder
 };
 Memory& memory() { return lasting<memory>(); }
 using Lock = std::lock_guard<std::mutex>;
@@ -68,8 +68,8 @@ DiskBus busOf(const QString& folder) {
 
 KnownDisk examineBlockDevice(const QString& folder) {
     const QByteArray rotating = readSystemFile(folder + "/queue/rotational").trimmed();
-    // The disk of a virtual machine always reports 1 (rotating). What lies behind it is hardly ever a single rotating
-    // disk.
+    // The disk of a virtual machine always reports 1 (rotating). But there is hardly ever a single rotating disk behind
+    // it, so it counts as solid-state.
     const bool isSolid = rotating == "0" || folder.contains("/virtio");
     const DiskKind kind = rotating.isEmpty() ? DiskKind::Unknown : isSolid ? DiskKind::SolidState : DiskKind::Rotating;
     return {{kind, busOf(folder)}, folder, {}};
@@ -108,7 +108,7 @@ KnownDisk findDisk(const QString& path) {
         part = existingPart(path);
         if (!readDevice(part, device)) return {};
     }
-    const QString key = systemPath(QString::number(device));  // tests have a /sys of their own, with other disks
+    const QString key = systemPath(QString::number(device));  // another key in tests, whose /sys has other disks
     {
         const Lock lock(memory().mutex);
         const auto found = memory().disks.constFind(key);

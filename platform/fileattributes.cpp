@@ -11,8 +11,8 @@
 #include <mutex>
 
 namespace {
-// Knows which files other processes have locked for writing. While the system lists all locks of the machine, no
-// process can lock anything, and that takes milliseconds. So threads that ask at the same time share one reading of the
+// Knows which files other processes have locked for writing. It takes the system milliseconds to list all locks of the
+// machine, and no process can lock anything meanwhile. So threads that ask at the same time share one reading of the
 // list. It begins after all of them have asked, so that none gets an outdated answer.
 class LockList {
     using Clock = std::chrono::steady_clock;
@@ -60,7 +60,7 @@ private:
         return places;
     }
 
-    // Stays open. Opening it fails while the process has no free descriptor, and then no file would seem locked.
+    // Stays open: without a free descriptor, the process couldn't open it again, and no file would seem locked.
     QFile m_list{"/proc/locks"};
     std::mutex m_mutex;
     std::condition_variable m_hasEnded;

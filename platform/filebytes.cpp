@@ -35,8 +35,8 @@ qint64 readFileAt(int file, char* data, qint64 size, qint64 offset) {
 bool readFile(const QString& path, char* data, qint64 size) {
     constexpr int mode = O_RDONLY | O_CLOEXEC | O_NOCTTY;
     int file = openByOwnLinks(path, mode | O_NONBLOCK);
-    // Another program, such as a file server, has a lease on the file. The system has just asked it to give the lease
-    // back, so try again and wait for that.
+    // EWOULDBLOCK: another program, such as a file server, has a lease on the file. The system has just asked it to
+    // give the lease back. The second call waits for that.
     if (file < 0 && errno == EWOULDBLOCK && QFileInfo(path).isFile()) file = openByOwnLinks(path, mode);
     if (file < 0) return false;
     struct stat facts;

@@ -41,7 +41,7 @@ Question aboutSocket(quint16 localPort, quint16 remotePort) {
     id.idiag_sport = htons(localPort);
     id.idiag_dport = htons(remotePort);
     id.idiag_src[0] = id.idiag_dst[0] = htonl(INADDR_LOOPBACK);
-    id.idiag_cookie[0] = id.idiag_cookie[1] = ~0U;  // any cookie
+    id.idiag_cookie[0] = id.idiag_cookie[1] = ~0U;  // no cookie: find the socket by its addresses and ports
     return question;
 }
 

@@ -42,7 +42,7 @@ bool readProcessorTimes(ProcessorTimes& times) {
 
 int processorLoad(const ProcessorTimes& before, const ProcessorTimes& after) {
     const qint64 total = qint64(after.total - before.total);
-    const qint64 idle = qint64(after.idle - before.idle);  // the kernel's idle counts can step back a little
+    const qint64 idle = qint64(after.idle - before.idle);  // below 0 if the kernel's count has stepped back a little
     return total <= 0 ? 0 : int(qBound<qint64>(0, (total - idle) * 100 / total, 100));
 }
 

@@ -18,6 +18,6 @@ QVector<Mount> mounts();  // in the order of mounting
 // Returns the mount that holds the path, or null. The path must be absolute and without symbolic links.
 const Mount* mountOf(const QVector<Mount>& all, const QString& path);
 
-// Replaces symbolic links in an absolute path by what they lead to. From the first folder on that lies on a disk which
-// may never answer, such as a network disk, the path stays as it is.
+// Replaces symbolic links in an absolute path by what they lead to. This ends at the first folder on a disk that may
+// never answer, such as a network disk. The rest of the path stays as it is.
 QString placeOf(const QVector<Mount>& all, const QString& path);

@@ -101,7 +101,7 @@ bool copyFile(const QByteArray& from, const QByteArray& to) {
     const Descriptor target(open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
     if (target.number < 0) return false;
     if (!copyBytes(source.number, target.number)) return false;
-    fchmod(target.number, facts.st_mode & 07777);  // not every file system can store them
+    fchmod(target.number, facts.st_mode & 07777);  // may fail: not every file system has permissions
     const timespec times[] = {facts.st_atim, facts.st_mtim};
     futimens(target.number, times);
     return fsync(target.number) == 0;

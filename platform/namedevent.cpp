@@ -71,7 +71,7 @@ NamedEvent::Wait NamedEvent::wait(int timeoutMs) {
     while (true) {
         quint32 seen = state->load();
         if (interrupted) {
-            wake(state, 1);  // set() may have woken this thread instead of another one that still waits
+            wake(state, 1);  // wakes another thread, because set() may have woken only this one
             return Wait::Interrupted;
         }
         if (seen & isSet) {

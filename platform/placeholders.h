@@ -22,7 +22,7 @@ public:
     virtual State read(const QString& /*path*/) const { return {NotAPlaceholder}; }
 
     static const Placeholders& current();
-    static void install(const Placeholders* reader);  // null: the default, which supports none
+    static void install(const Placeholders* reader);  // null: no file is a placeholder
 };
 
 CLOUD_API bool mountIsSupport();

@@ -22,7 +22,7 @@
 namespace {
 
 constexpr mode_t ForOthers = S_IRWXG | S_IRWXO;
-constexpr int MostNames = 1000;  // so many names are tried before giving up
+constexpr int MostNames = 1000;  // so many names are tried if the wanted one is taken
 
 // Reads the facts of a file or folder. For a link, it reads those of the link itself.
 bool look(const QByteArray& path, struct stat& facts) { return lstat(path.constData(), &facts) == 0; }
@@ -65,7 +65,7 @@ public:
         QList<QByteArray> parts{path.startsWith('/') ? "/" : "."};
         for (const QByteArray& part : path.split('/'))
             if (!part.isEmpty()) parts << part;
-        if (path.endsWith('/')) parts << ".";  // after a closing slash, only a folder is accepted
+        if (path.endsWith('/')) parts << ".";  // "." exists only in folders, so "file/" fails
         std::optional<Descriptor> folder;
         for (const int linksBefore = m_links; m_links == linksBefore;) {
             const QByteArray part = parts.takeFirst();
@@ -119,8 +119,8 @@ private:
             if (error != ELOOP && error != ENOTDIR) return -1;
             m_links++;
             const Descriptor link(file >= 0 ? file : openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-            // If this isn't a link, another program has just replaced the link, and the loop tries again. Or it is a
-            // file where the path needs a folder: then the loop ends with this error after the last try.
+            // If this isn't a link, another program may have just replaced the link, so the loop tries again. If it is
+            // a file where the path needs a folder, all tries fail, and the error is ENOTDIR.
             if (isLink(link.number)) return follow(folder, name, link.number, flags);
         }
         errno = error;
@@ -215,7 +215,7 @@ QByteArray makeOwnFolder(const QByteArray& wanted) {
 }
 
 // A QFile knows its name only if it is opened by name, but then it follows links. So the file is first opened without
-// links, then by name, and both must be the same file.
+// following links, then by name, and both must be the same file.
 bool openDirectly(QFile& file, QIODevice::OpenMode mode, int permissions) {
     const int making = mode & QIODevice::ExistingOnly ? 0 : mode & QIODevice::NewOnly ? O_CREAT | O_EXCL : O_CREAT;
     const int direct = ::open(QFile::encodeName(file.fileName()).constData(),
@@ -258,7 +258,7 @@ bool makeMissingFolder(const QString& path) {
     return mkdir(QFile::encodeName(folder.filePath()).constData(), S_IRWXU) == 0 || QFileInfo(path).isDir();
 }
 
-// If the folder has a list of permissions for new files, a file is created for a moment to see what it gets.
+// If the folder has a list of permissions for new files, this creates a file for a moment and copies its permissions.
 void makeUsual(const QFile& file) {
     const QByteArray folder = folderOf(QFile::encodeName(file.fileName()));
     mode_t permissions = usualPermissions();

@@ -4,9 +4,9 @@
 #include <QFile>
 #include <QString>
 
-// Returns whether another user has put this file, folder or link there. The owner of the folder around it doesn't count
-// as another user, because they may do there what they like. On a file system that doesn't know owners (FAT, many
-// network disks) the result is false.
+// Returns whether the file, folder or link belongs to another user. The owner of the folder around it doesn't count as
+// another user, because they may put there what they like. On a file system that doesn't know owners (FAT, many network
+// disks) the result is false.
 bool isSomebodyElses(const QString& path);
 
 // Opens a file or folder to read it, and returns its descriptor. It fails with EACCES if another user's link leads out
@@ -37,7 +37,7 @@ bool openDirectly(QFile& file, QIODevice::OpenMode mode = QIODevice::ReadWrite, 
 void makePrivate(const QString& file);
 void makePrivate(const QFileDevice& file);  // for an open file; not every file system can do this
 bool makePrivateFolder(const QString& path);
-bool makeMissingFolder(const QString& path);  // creates the folder, too, but leaves an existing one as it is
+bool makeMissingFolder(const QString& path);  // also creates the folder, but doesn't change an existing one
 
 // Gives an open file the permissions that new files of this user usually have.
 void makeUsual(const QFile& file);

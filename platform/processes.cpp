@@ -35,7 +35,7 @@ QString executableOf(qint64 id) {
         readlink(QFile::encodeName(processFolder(id) + "exe").constData(), target.data(), size_t(target.size()));
     if (length <= 0) return {};
     QString path = QFile::decodeName(target.left(int(length)));
-    // The kernel adds this text if the program's file was deleted or replaced since, as by an update.
+    // The kernel adds this text if the program's file has been deleted or replaced, as by an update.
     const QLatin1String replaced(" (deleted)");
     if (path.endsWith(replaced)) path.chop(replaced.size());
     return path.section('/', -1);

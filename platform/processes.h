@@ -18,8 +18,8 @@ struct ProcessEntry {
 
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity = Qt::CaseInsensitive);
 
-// Starts a program and returns its process id, or 0 after a failure. The program goes on when this process ends, and
-// has none of its files open. The caller doesn't have to wait for it.
+// Starts a program and returns its process id, or 0 after a failure. The program inherits no open files, and goes on
+// when this process ends. The caller doesn't have to wait for it.
 qint64 startProcess(const QString& program, const QStringList& arguments);
 
 // runProgram() runs a program without a shell, waits for its end and returns its exit code. `output` receives what it

@@ -42,7 +42,7 @@ Store readStore(QJsonObject& store) {
     return document.isObject() ? Store::Whole : Store::Damaged;
 }
 
-// Waits until this process may change the store. It may do so until `turn` is closed. The system can't limit the wait
+// Waits for the right to change the store. This process has it until `turn` is closed. The system can't limit the wait
 // for a file's lock, so this tries again every two milliseconds.
 bool waitForTurn(QFile& turn) {
     if (!openDirectly(turn)) return false;

@@ -74,8 +74,8 @@ private:
 };
 
 SharedFile::SharedFile(const QString& kind, const QString& name) {
-    // makeOwnFolder() returns the same folder in all processes of a user. The loop tries again if another process has
-    // just left as the last one and removed the file or the folder.
+    // makeOwnFolder() returns the same folder in all processes of a user. If another process is just removing the file
+    // or the folder, the loop tries again.
     while (!(folder = makeOwnFolder(folderOfThisUser())).isEmpty()) {
         path = folder + '/' + kind.toUtf8() + '-' + asFileName(name);
         const int opened = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
@@ -100,8 +100,8 @@ SharedFile::~SharedFile() {
 }
 
 void SharedFile::leave() const {
-    // The lock fails if another process has the file open. If the file was already removed, its path may belong to a
-    // newer one.
+    // Removes the file, unless another process has it open: then the first lock fails. If the file is already gone, its
+    // path may belong to a newer one, which must stay.
     if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {
         unlink(path.constData());
         rmdir(folder.constData());  // fails while the folder has other files

@@ -27,8 +27,7 @@ struct Wait {
 void awaitNews(const std::vector<Wait>& waits, int ms);
 bool isIdle(int socket);         // true if it is still connected and has nothing to read
 qint64 unsentBytes(int socket);  // bytes that the system has taken, but the peer hasn't confirmed yet
-// Asks the system to report the socket as readable only if this many bytes are waiting, or at its end. The system may
-// still report it earlier.
+// Makes awaitNews() wait until this many bytes can be read, or the connection has ended. It may still return earlier.
 void setWakeSize(int socket, int bytes);
 
 }  // namespace tcpstream

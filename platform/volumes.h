@@ -19,7 +19,7 @@ QString volumeRoot(const QString& path);  // the folder where the path's volume 
 bool isMountPoint(const QString& path);   // whether a volume is mounted at this very folder; false if unknown
 
 struct Volume {
-    QString root;           // a folder where the user may create others, with a closing slash
+    QString root;           // a folder in which the user may store files; ends with a slash
     bool isSystem = false;  // true for the volume with the user's home folder; `root` is that folder then
 };
 QVector<Volume> userVolumes();  // volumes where the user may store files; first the one with their home

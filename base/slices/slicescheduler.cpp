@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-// How many slots uploads have, and how many downloads have. The service limits the speed of each connection, so a fast
-// network needs many slots. More would burden the service.
+// Uploads have so many slots for their slices, and downloads as many. The service limits the speed of each connection,
+// so a fast network needs many slots. More would burden the service.
 constexpr int slotsOfADirection = 16;
 
 // Never destroyed: transfers may still be running while the process exits.

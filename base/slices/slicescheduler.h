@@ -19,8 +19,8 @@ class CLOUD_API ISliceTask {
 public:
     virtual ~ISliceTask() = default;
 
-    // The scheduler calls this when the task may start slices. n is the number of slots for all files together. Any
-    // thread may call it, also several at the same time. It must return soon, and must not unregister the task.
+    // The scheduler calls this when the task may start slices. n is the number of slots that all files share. The call
+    // can come on any thread, and on several at once. It must return soon, and must not unregister the task.
     virtual void updateConcurrency(int n) = 0;
 };
 

@@ -16,7 +16,7 @@ using namespace result;
 // What an error makes impossible, from the mildest to the hardest. Each value includes those before it.
 enum Ends {
     Nothing,  // the next try may succeed
-    Tries,    // another try fails, too, until the name, the place, the file or the user's wish changes
+    Tries,    // another try fails, too, until something changes, such as the file or its name
     Upload,   // a file with this error isn't uploaded again automatically
     Task,     // a folder with this error isn't created again automatically
     Below,    // nothing is uploaded into a folder with this error
@@ -69,8 +69,8 @@ const Meaning meanings[] = {
      Task,
      Kind::Other,
      {ParentNameInvalid}},
-    // If the file to replace is gone, the request is sent again without it. So an upload that fails with this code has
-    // lost its target folder.
+    // An upload that fails with this code has lost its target folder. If only the file to replace is gone, the upload
+    // creates a new one.
     {textOfGoneTarget, Upload, Kind::Unknown, {UnknownFile}},
     {nullptr, Upload, Kind::Other, {1000001}},
 
@@ -131,7 +131,7 @@ const Meaning meanings[] = {
      Nothing,
      Kind::LoginMissing,
      {SafeBoxClosed, 200000414}},
-    // ParentMissing ends nothing: the callers create the parent folder again and go on with the same task.
+    // ParentMissing isn't final: an upload can create its parent folder again and go on.
     {textOfGoneTarget, Nothing, Kind::Unknown, {ParentMissing}},
     {textOfGoneTarget, Nothing, Kind::Other, {ParentNotRepaired}},
     {textOfGoneTarget, Nothing, Kind::OfMachine, {StaleParent}},
@@ -259,7 +259,7 @@ qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCo
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    // For a download, an "unknown" code means the file itself. For an upload, it means the target folder.
+    // What the service doesn't find is the file itself in a download, but the target folder in an upload.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);

@@ -27,8 +27,8 @@ bool isLasting(qint64 code);
 // For the answer to a request that continues an upload: true if the service no longer knows this upload.
 bool isForgottenUpload(qint64 code);
 // True if the service itself has refused the request. False if the network, the login or the local disk is the reason.
-// Also false for codes below 1000000, although the classic API has some of them. Some codes of this library for names
-// and paths count as the service's, such as LocalPathTooLong.
+// There are exceptions: codes of the classic API below 1000000 give false, and some codes of this library for names and
+// paths give true, such as LocalPathTooLong.
 bool isOfService(qint64 code);
 
 // True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next
@@ -47,12 +47,11 @@ bool isFinalParentError(qint64 code);  // the error of the folder above the task
 bool isTooDeep(qint64 code);
 CLOUD_API bool isForbiddenName(qint64 code);
 CLOUD_API bool isInvalidName(qint64 code);
-// On the mounted drive, a file fails if its folder has failed. Returns the file's code for the folder's code.
+// On the mounted drive, a file fails if its folder has failed. Turns the folder's error code into the file's.
 qint64 ofFileBelow(qint64 code);
 
-// The service has two codes for a file above the account's size limit. isOverSizeCode() is true for them. The task then
-// shows another code, which depends on the user's VIP level: overSizeCode(). Levels without a code of their own get
-// that of the lowest level.
+// The service has two codes for a file above the account's size limit: isOverSizeCode() is true for them. There is also
+// one for each VIP level from 0 to 3: overSizeCode() returns it. Other levels get that of level 0.
 bool isOverSizeCode(qint64 code);
 bool hasOverSizeCode(int vipLevel);
 qint64 overSizeCode(int vipLevel);

@@ -110,8 +110,8 @@ QString maskAddressesAndLogins(QString text) {
     return text.replace(mail, "\\1****@");
 }
 
-// The secrets that every log line masks. All threads that log read the list at the same time. So a new secret makes a
-// new list, and the old one isn't changed.
+// The secrets that every log line masks. Many threads may be reading the list, so a new secret doesn't change it, but
+// makes a new list.
 class HeldSecrets {
 public:
     using Texts = std::vector<std::string>;
@@ -133,7 +133,7 @@ public:
         if (ofLogins.size() > MostOfLogins) ofLogins.erase(ofLogins.begin(), ofLogins.end() - MostOfLogins);
         auto all = std::make_shared<Texts>(ofSettings);
         all->insert(all->end(), ofLogins.begin(), ofLogins.end());
-        // The longest first: if a secret begins with a shorter one, masking the shorter one first would leave the rest.
+        // The longest first: if a secret begins with a shorter one, masking the shorter one first would show the rest.
         std::sort(all->begin(), all->end(), [](const auto& a, const auto& b) { return a.size() > b.size(); });
         current = all;
     }
@@ -157,7 +157,7 @@ private:
 
     mutable std::mutex mutex;
     Texts ofLogins, ofSettings;                                        // the newest last
-    std::shared_ptr<const Texts> current = std::make_shared<Texts>();  // the longest first
+    std::shared_ptr<const Texts> current = std::make_shared<Texts>();  // all secrets, the longest first
 };
 
 QString withoutHeldSecrets(const QString& text) {

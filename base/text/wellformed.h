@@ -1,6 +1,6 @@
 #pragma once
-// Replaces invalid characters in texts from outside by U+FFFD. A name may contain half of a surrogate pair, for
-// example. The database would then lose the character beside it, too, and the XML reader would refuse the whole answer.
+// Replaces invalid characters in texts from outside by U+FFFD, such as half of a surrogate pair in a name. Otherwise
+// the database would also lose the character beside it, and the XML reader would refuse the whole answer.
 #include <QByteArray>
 #include <QString>
 

@@ -20,7 +20,7 @@ public:
     FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex, std::function<bool()> stopTest,
                      std::function<void(int)> onTerminated);
 
-    // See FileDownloader::setLengthTest().
+    // Sets a test for the remote file's length (-1: unknown). If it returns false, the task ends with SizeMismatch.
     void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
 
     void run() override;  // returns when the slice is in the file or has failed

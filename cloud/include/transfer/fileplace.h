@@ -16,15 +16,17 @@ struct FilePlace {
     // new name.
     int code;
     QString path;  // the final path after a success
-    // The stamp of the file at `path`. If somebody has changed the downloaded file since, this is its older stamp.
+    // The stamp of the file at `path`. If somebody has changed a downloaded file while it got its name, this is the
+    // older stamp, so that the change is noticed later.
     FileStamp stamp;
     bool wasThere = false;  // True: a file with the same content was there already, and was kept
 };
 
-// Call these functions after DownloadInProgress::check(). After MoveFailed the partial file stays complete, so only
-// this step has to be repeated. After DiskWriteFailed everything has to be downloaded again. StopRequested means that
-// the user has stopped the download; its partial file is deleted then. A file from takeWhole() is written only here, so
-// it can also fail with FileInUse or NoRoomForFile.
+// A download that has passed DownloadInProgress::check(), and the path that it should get. Codes of a failure:
+// - MoveFailed: the partial file is complete, so only this step has to be tried again.
+// - DiskWriteFailed: everything has to be downloaded again.
+// - StopRequested: the user has stopped the download, and the partial file was deleted.
+// - FileInUse, NoRoomForFile: content from DownloadInProgress::takeWhole() can't be written, which is tried only now.
 struct CheckedFile {
     DownloadInProgress* file;
     QString wanted;

@@ -14,8 +14,8 @@
 struct ScanOptions {
     std::shared_ptr<ThreadPool> pool;       // if empty, the scan creates its own
     std::function<void(CXFileInfo)> visit;  // called from several threads
-    // Called before each entry, from several threads. If it returns true, the entry is skipped, and the scan leaves the
-    // rest of this folder's list out.
+    // Called before each entry, from several threads. If it returns true, the scan leaves the entry out, and usually
+    // also the rest of its folder.
     std::function<bool(CXFileInfo)> stop;
     QDir::Filters filters = QDir::Files | QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot;
     bool checkRoot = false;

@@ -26,8 +26,8 @@ CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, c
 // a thread that mostly waits.
 //
 // tellEnd() is called once for each file, as soon as its result is known. If the server has taken the file, tellEnd()
-// can run the normal upload on this thread: quickSend() then succeeds without sending anything, unless the local file
-// has changed.
+// can run the normal upload on this thread, which has further steps. The quickSend() in that upload then sends the
+// bytes again only if the local file has changed.
 struct QuickFile {
     QString url, path;
     qint64 size;

@@ -12,8 +12,8 @@ class CLOUD_API SliceCheckpoints {
 public:
     virtual ~SliceCheckpoints() = default;
 
-    // Updates the state and the finished bytes of slices that have rows. Returns false if an update fails. Then none is
-    // made for a download, but an upload keeps the others.
+    // Updates the state and the finished bytes in the slices' rows. Returns false if an update fails. A download's
+    // other rows then stay as they were, too. An upload's other rows are usually updated.
     virtual bool flush(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool flush(const QVector<SliceUploadInfo>& slices) = 0;
 

@@ -79,8 +79,8 @@ protected:
     virtual int confirm() = 0;
     virtual void stopping(int) {}
     virtual void end(int result) = 0;                        // called when no slice is running any more
-    virtual bool isDue(const Slice&) const { return true; }  // false: not stored while slices run
-    virtual bool canLast() const { return true; }            // false: a later run can't use any of the bytes
+    virtual bool isDue(const Slice&) const { return true; }  // false: regular checkpoints leave this slice out
+    virtual bool canLast() const { return true; }            // false: no checkpoints, as later runs can't use the bytes
     virtual int finishedPerCheckpoint() const = 0;
     // Makes sure that the written bytes are on the disk, before a checkpoint says so. It may be called on a pool
     // thread. Returns false if some bytes written since the last checkpoint are lost.
@@ -96,13 +96,12 @@ protected:
         QMutexLocker lock(&m_queue.mutex);
         change(m_queue.slices);
     }
-    // Handles the results that mean the same for download and upload. Returns true if the slice has failed in another
-    // way, which they have to handle themselves.
+    // Handles results that mean the same for download and upload. Returns true if the caller has to handle this one.
     bool hasFailed(int code);
     int countSlices(SliceState state) const;
     int mostRunningSlices() const { return m_mostRunning; }
     void pauseDispatch();  // starts no slices for a while, or until one succeeds
-    // Lets other files use our free connections. Call it before a callback that may take long.
+    // Leaves free connections to other files for now. Call it before a callback that may take long.
     void endDispatch();
     // Makes the running slices stop at once. Without this call they continue to their end after stop().
     void abandonRunningSlices();
@@ -152,7 +151,7 @@ private:
     bool m_isRunning = false;
     bool m_stopped = false;
     int m_stopCode = TransferResult::Success;  // the code given to stop()
-    int m_failure = TransferResult::Success;   // of the slice that failed last; new addresses reset it
+    int m_failure = TransferResult::Success;   // the code of the slice that failed last; new addresses reset it
     bool m_renewalPending = false;
     // How often new addresses were needed since the last progress. After too many times the run ends.
     int m_idleRenewals = 0;

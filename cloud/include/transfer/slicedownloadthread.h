@@ -34,7 +34,7 @@ private:
     bool isOver() const;
 
     SliceDownloadQueue* const m_queue;
-    // True until a request has failed without a single byte. While true, the CDN address is used, if there is one.
+    // True until a request has failed before any byte arrived. While true, the CDN address is tried first.
     bool m_isFirstAttempt = true;
 };
 

@@ -41,7 +41,7 @@ protected:
     void save(int index);  // stores the slice's progress in the task database
 
 private:
-    // Returns a Claim if no slice may be given out, or 0. The caller holds `mutex`.
+    // Returns 0 if slices may be given out, or else the Claim that tells why not. The caller holds `mutex`.
     int refusal() const;
 
     // Held while a slice is stored, so that its older state can't overwrite the newer one.
@@ -65,7 +65,7 @@ private:
     qint64 put(const char* data, qint64 length, qint64 offset, QString& problem);
 
     QIODevice& device;
-    QMutex placing;  // held during a write, if the device has only one position for all threads
+    QMutex placing;  // held while writing to a device that isn't a file
 };
 
 class CLOUD_API SliceUploadQueue : public SliceQueue<SliceUploadInfo> {

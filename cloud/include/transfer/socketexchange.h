@@ -72,7 +72,7 @@ public Q_SLOTS:
     void onReadyRead();
     void onDisconnected();
     void onErrorOccurred(QAbstractSocket::SocketError error);
-    // Ends the attempt in the same way as a time without any traffic.
+    // Ends the attempt as timed out.
     void onTimeoutTimer();
 
 protected:
@@ -170,7 +170,7 @@ private:
     qint64 unsentAtTick = 0;
 
     bool isReused = false;  // True if an earlier exchange has used this connection
-    bool isSpent = true;    // True until the whole answer has been read: the connection can't be used again
+    bool isSpent = true;    // True while some of the answer is unread: no other exchange can use the connection yet
     QByteArray headText;
     bool isHeadRead = false;
     std::unique_ptr<AnswerHead> head;

@@ -12,7 +12,7 @@
 CLOUD_API bool takesSmallFiles(const QString& folder);
 
 // Call chooseForDownloads() when the user chooses a folder for downloads. It creates the folder. If a disk is mounted
-// exactly there, it remembers that. Without the disk an ordinary empty folder remains at this path, and files
+// exactly there, it remembers the disk. Without the disk an ordinary empty folder remains at this path, and files
 // downloaded into it would be hidden as soon as the disk is mounted again. isWithoutItsDisk() tells whether a
 // remembered disk is missing at the folder or above it.
 //

@@ -22,7 +22,8 @@ enum Code : int {
     TimedOut = transport::TimedOut,  // data didn't reach the disk in time, or a slice made no progress
     FileInUse = result::FileInUse,
     RequestTimeout = 408,
-    // Any HTTP status from 500 on. Numbers such as 503 and 509 already mean a missing or changed local file.
+    // Stands for every HTTP status from 500 on. The status itself isn't passed on, because numbers such as 503 and 509
+    // already mean a missing or changed local file.
     ServiceFailed = 500,
     StopRequested = result::StopRequested,
     LocalFileChanged = result::FileChanged,        // the file was changed or replaced during its upload

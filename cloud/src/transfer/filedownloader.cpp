@@ -135,7 +135,7 @@ void FileDownloader::onHeader() {
     if (match.size < 0) {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
         const RangeMatch whole = status == 200 && !isRange ? matchRange(answer(), {}) : RangeMatch();
-        // The length test tells the whole file from an error page of a proxy.
+        // An error page of a proxy may look like a whole file, too, but fails the length test.
         const bool isWhole = whole.size > 0 && lengthTest && lengthTest(whole.totalSize);
         return isWhole ? closeSocket(End::Given, RangeIgnored) : closeSocket();
     }
@@ -153,8 +153,8 @@ void FileDownloader::onHeader() {
                                << "|responseTotal=" << totalSize;
     partSize = received + match.size;
     if (match.size == answer().bodySize()) keepConnection();
-    // Older bytes are cut off only now, when the answer is known to have new ones. From here on the file's length tells
-    // a later attempt where to continue.
+    // The file may have older bytes behind `begin`. They are cut off only now, when the answer is known to bring new
+    // ones. From here on the file's length tells a later attempt where to continue.
     const bool isCut = isRange || received > 0 || file->size() <= begin || file->cutTo(begin);
     if (!isCut || (match.size >= worthReserving && !file->reserve(begin + received, match.size))) {
         diskFailed = true;
@@ -163,8 +163,8 @@ void FileDownloader::onHeader() {
     if (received == partSize) closeSocket(End::Complete);
 }
 
-// Begins again at the first byte of the file. Queued writes must end before that. Otherwise they would write behind a
-// gap, and a later attempt would continue behind it, because it goes by the file's length.
+// Begins again at the first byte of the file. Queued writes must end before that. Otherwise they would leave a gap
+// before their bytes, and a later attempt could continue behind it, at the file's end.
 bool FileDownloader::startOver() {
     if (!awaitQueuedWrites()) return false;
     noteActivity();

@@ -156,7 +156,7 @@ bool FileDownloader::awaitQueuedWrites() {
     std::unique_lock lock(references->mutex);
     while (queuedWrites > 0) {
         references->changed.wait_for(lock, askToStopEvery);
-        lock.unlock();  // shouldStop() calls a function of the caller
+        lock.unlock();  // shouldStop() calls the stop test, which may wait for a lock
         if (shouldStop()) return false;
         lock.lock();
     }

@@ -64,7 +64,7 @@ private:
         const bool isFile = old.exists() && there.isFile();
         if (!isFile || !hasSameOwner(m_file.partial(), path)) return false;
         if (m_file.mayReplace(path, old)) {
-            // Another program is using the old file. If we replaced it, this program would write into a deleted file.
+            // A file that another program has locked isn't replaced: that program would write into a deleted file.
             if (!lockedByOthers({path}, LocksMayBeOld).isEmpty()) {
                 place = refuse(path, 0);
                 return true;
@@ -80,8 +80,8 @@ private:
         return true;
     }
 
-    // Replaces the old file, unless somebody has changed it since `old` was read. The test usually runs after the old
-    // file was renamed. That doesn't matter, because comparing stamps leaves out the time of the last renaming.
+    // Replaces the old file, unless somebody has changed it since `old` was read. replaceFile() usually renames the old
+    // file before it calls the test, but comparing stamps ignores that.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&
@@ -102,8 +102,8 @@ private:
         return !m_digest.isEmpty() && digestOf(path) == m_digest && fileStamp(path) == there;
     }
 
-    // Returns the final place. The file gets a new stamp with its name. But if somebody has changed the file since, the
-    // older stamp is returned, so that the change is noticed later.
+    // Returns the place of a file that has just got its final name, with its new stamp. If somebody has changed the
+    // file meanwhile, the place has the older stamp, so that the change is noticed later.
     FilePlace take(const QString& path) {
         m_file.hasPlace();
         const FileStamp now = fileStamp(path);
@@ -141,7 +141,8 @@ QVector<FilePlace> placeAll(const QVector<CheckedFile>& files) {
         if (onDisk.takeFirst()) {
             places[i] = Placing(*files[i].file, files[i].wanted).run();
         } else {
-            files[i].file->discard();  // some bytes are lost, and the disk reports this only once
+            // Some bytes are lost. The file is deleted, because a second writeThrough() could report a success.
+            files[i].file->discard();
             places[i].code = TransferResult::DiskWriteFailed;
         }
     }

@@ -48,7 +48,7 @@ void walk(const QString& folder, const Options& options) {
         files.clear();
     };
     QString here = QDir::cleanPath(folder);
-    // The paths are put together by hand: QDir would take a name that begins with a colon for something else.
+    // The paths are put together by hand: QDir would take a name that begins with a colon for a Qt resource.
     if (!here.endsWith('/')) here += '/';
     for (const DirectoryEntry& entry : entries) {
         if (!(options->filters & (entry.isFolder ? QDir::Dirs : QDir::Files))) continue;

@@ -45,9 +45,7 @@ public:
         isWaiting = more == 0;
         return bodyBegin >= 0 || readHead();
     }
-    // True while no byte has arrived since the last look. It begins as true, because the request has only just been
-    // sent.
-    bool isWaiting = true;
+    bool isWaiting = true;  // True if the last read() has found no new byte
 
 private:
     bool readHead() {
@@ -65,7 +63,6 @@ private:
     AnswerHead head;
 };
 
-// An exchange that is running.
 class Running {
 public:
     Running(QuickExchange made, std::unique_ptr<Connection> taken)
@@ -136,7 +133,7 @@ void exchangeTogether(int count, int atATime, int msToBegin,
     QElapsedTimer timer;
     timer.start();
     std::map<int, Running> running;
-    std::optional<QuickExchange> made;  // the next one, while it waits for a connection
+    std::optional<QuickExchange> made;  // the next exchange, while it waits for a connection
     int next = 0;
     const auto beginSome = [&] {
         while (next < count && int(running.size()) < atATime) {

@@ -3,8 +3,10 @@
 // server's answer before it writes a byte, and it is compared again when the slice has ended. So a file gets no bytes
 // of two versions with different lengths, if the server tells the length.
 //
-// A file may turn out shorter than planned. Then it is accepted if all its bytes come from this run. These bytes don't
-// count as progress for a later run, which may find the longer file again. Any thread may call any member.
+// If the remote file turns out shorter than planned, it is accepted only if the partial file has no bytes of an earlier
+// run. If such a download is interrupted, the next run begins at the first byte, because the file may be longer again.
+//
+// Any thread may call any member.
 #include <QtGlobal>
 #include <atomic>
 
@@ -29,5 +31,5 @@ public:
 private:
     std::atomic<qint64> planned{0};
     std::atomic<bool> mustFit{false};
-    std::atomic<qint64> told{-1};  // by the first answer that tells a length; -1: none yet
+    std::atomic<qint64> told{-1};  // the first length that an answer has told; -1: none yet
 };

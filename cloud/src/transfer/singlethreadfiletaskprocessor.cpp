@@ -43,7 +43,7 @@ std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() { return lasting<
 
 using Write = std::unique_ptr<FileWriteRunnable>;
 
-// Ends a write: gives its buffer back and tells the download the result. A job is deleted if it wants that.
+// Ends a write: gives its buffer back and tells the download the result. Deletes a job if its autoDelete() is true.
 void settle(Write write, FileDownloader::Written result) {
     if (QRunnable* const task = write->task) {
         if (task->autoDelete()) delete task;
@@ -51,7 +51,7 @@ void settle(Write write, FileDownloader::Written result) {
     }
     FileDownloader* const downloader = write->downloader;
     const qint64 end = write->end();
-    // This releases the local file, before the download learns that the write has ended.
+    // First releases the local file. Otherwise it could still be open when the download reports a success.
     FileWriteRunnablePool::release(std::move(write));
     downloader->onWritten(result, end);
     downloader->release();
@@ -105,7 +105,7 @@ void SingleThreadFileTaskProcessor::push(QRunnable* task) {
     push(std::move(write));
 }
 
-// Call it without the mutex, because shouldStop() calls a function of the download's user.
+// Don't hold the mutex when you call this: shouldStop() calls the download's stop test, which may wait for a lock.
 bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
     return write->task || !write->downloader->shouldStop();
 }
@@ -163,7 +163,7 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     Batch batch;
     qint64 bytes = 0;
     while (!queue.empty() && batch.size() < mostInBatch) {
-        if (!batch.empty() && (batch.back()->task || queue.front()->task)) break;  // a job runs alone and in its turn
+        if (!batch.empty() && (batch.back()->task || queue.front()->task)) break;  // a job gets a batch of its own
         const qint64 size = queue.front()->size;
         if (!batch.empty() && bytes + size > mostBytes && !stopped) break;
         bytes += size;

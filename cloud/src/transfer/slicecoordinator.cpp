@@ -155,8 +155,8 @@ bool SliceCoordinator<Slice>::hasFailed(int code) {
     return false;
 }
 
-// Everything that lets the run continue ends with a call of this function. So the run can't get stuck. Afterwards
-// slices are running, a pause will end, the scheduler will call when a connection is free, or there is a result.
+// Call this function at the end of everything that lets the run continue, so that the run can't get stuck. Afterwards
+// either slices are running, a pause will end, the scheduler will call when a connection is free, or there is a result.
 template <class Slice>
 void SliceCoordinator<Slice>::dispatchSlices() {
     if (!m_isRunning) return;
@@ -304,7 +304,7 @@ template <class Slice>
 void SliceCoordinator<Slice>::save(Save what) {
     while (m_saveResult.valid()) {
         if (what == Save::Changed && !isSaveDone()) return;  // the timer will call again
-        takeSaved();                                         // this may begin another one, so the loop looks again
+        takeSaved();                                         // may begin another checkpoint, so the loop looks again
     }
     collectProgress();
     m_savingIndexes.clear();

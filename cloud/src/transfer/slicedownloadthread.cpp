@@ -33,7 +33,8 @@ void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
         if (isComplete || isLast) return;
 
         const qint64 code = fetchRest(index, slice, speeds);
-        // The slice may still be incomplete, if the disk has refused bytes. writeData() has noted that failure.
+        // A success only means that all bytes have arrived. If the disk has refused some, writeData() has noted that
+        // failure, and the slice is given up.
         hasArrived = code == TransferResult::Success;
         if (!hasArrived) noteFailure(index, code);
     }

@@ -50,7 +50,7 @@ void SliceQueue<Slice>::save(int index) {
 template class SliceQueue<SliceDownloadInfo>;
 template class SliceQueue<SliceUploadInfo>;
 
-// Writes to a real file without a lock, so that slices don't wait for each other.
+// Several threads can write to a file at the same time. Any other device has only one position, so it needs a lock.
 qint64 SliceDownloadQueue::put(const char* data, qint64 length, qint64 offset, QString& problem) {
     const auto* file = qobject_cast<QFileDevice*>(&device);
     const int handle = file ? file->handle() : -1;

@@ -21,7 +21,8 @@ public:
     int size() const { return bytes.size() - sent; }
     void take(int count);
 
-    // The SSL object that gets it also deletes it. That must happen before this SocketOutput is destroyed.
+    // Returns the BIO by which TLS writes into this SocketOutput. The SSL object that gets the BIO also deletes it, and
+    // must be destroyed before the SocketOutput.
     BIO* makeBio();
 
 private:

@@ -98,7 +98,8 @@ int UploaderManager::renewAddresses() {
     return resultOf(m_fetchUrlCallback ? m_fetchUrlCallback(true) : m_refreshUrlCallback());
 }
 
-// Running parts may finish, so that they needn't be sent again. But they stop at once if the file has changed.
+// If the run fails, parts that are being sent may finish, so that they needn't be sent again. But if the local file has
+// changed or is gone, they stop at once.
 void UploaderManager::stopping(int code) {
     if (code == TransferResult::LocalFileChanged || code == TransferResult::LocalFileUnreadable) abandonRunningSlices();
 }

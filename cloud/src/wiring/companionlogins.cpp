@@ -7,8 +7,8 @@
 #include "links/linkusers.h"
 #include "links/serviceipcmanager.h"
 
-// Companions get only the login of the current account. Transfers of a former account may still renew that account's
-// login.
+// Sends the login to a companion, but only if `account` is still the current one. Its last transfers may renew its
+// login after the user has changed to another account.
 template <class Link>
 static void update(Link& link, const QString& account) {
     if (AccountManager::instance()->checkAccountNotChanged(account)) link.updateAccount(account);

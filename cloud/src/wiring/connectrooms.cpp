@@ -8,12 +8,13 @@
 
 namespace {
 
-// Stores what requests by the PDS API report about uploads:
-// - created(): stores the service's answer in the task if the request was made with the task's own record, as hosts do.
-//   The library's own requests use a copy of the record. Then the answer goes into the copy, and the library stores it
-//   later.
+// Handles what requests by the PDS API report about uploads:
+// - created(): the service has answered. If the request was made with the task's own record, as hosts do, the answer is
+//   stored in the task. The library's own requests use a copy of the record. Then only the copy gets the answer, and
+//   the library stores it later.
 // - hashing(): shows in the task that its file is being hashed.
-// - announcing(): stores what the service is about to be asked to create.
+// - announcing(): stores the files' hashes before the service is asked to create the files, because the process may end
+//   before the answer arrives.
 class UploadsOfCache : public UploadTasks {
     void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {
         if (!CloudDiskPDSManager::instance()->keepCreated(file, facts)) UploadTasks::created(file, facts);

@@ -85,7 +85,9 @@ Answer ask(Function HostHooks::*hook, Answer answer, const Arguments&... argumen
 }  // namespace
 
 void installHostHooks(HostHooks hooks) {
-    auto next = std::make_shared<const HostHooks>(std::move(hooks));  // gets the old hooks; frees them after the unlock
+    // After the swap below, `next` has the old hooks. They are destroyed after the lock is released, because that may
+    // run code of the host.
+    auto next = std::make_shared<const HostHooks>(std::move(hooks));
     std::unique_lock lock(installed().mutex);
     installed().hooks.swap(next);
     const quint64 version = ++installed().version;

@@ -293,7 +293,7 @@ int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
 }
 
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
-    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // an answer has begun
+    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // -1: the answer has begun
     HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
     const size_t bytes = size * count;
     if (head.text.size() + bytes > MaxHeadSize) return 0;

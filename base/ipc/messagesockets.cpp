@@ -53,7 +53,7 @@ public:
     // Runs the job on the thread "links" and waits until it is done. Returns false if the thread has ended.
     bool runAndWait(const Job& job) {
         if (isCurrent()) return job(), true;
-        // Shared with the job: set_value() may still be using it when the waiting thread goes on.
+        // The job shares the promise, because set_value() may still be using it when this function returns.
         const auto done = std::make_shared<std::promise<void>>();
         const bool isTaken = run([&job, done] {
             job();
@@ -157,7 +157,7 @@ public:
         connect(this, &QTcpServer::newConnection, this, &Listener::admitNext);
         connect(this, &QTcpServer::acceptError, this, [this] {
             CLOUD_LOG(level::warning) << " callers have to wait: " << errorString();
-            QTimer::singleShot(AfterAcceptError, this, [this] { resumeAccepting(); });  // Qt stops at an error
+            QTimer::singleShot(AfterAcceptError, this, [this] { resumeAccepting(); });  // Qt has stopped accepting
         });
     }
 
@@ -316,7 +316,7 @@ void MessageServer::refuse(quint64 connection) {
     m_own->withConnection(connection, [&](Listener& listener) { listener.drop(connection); });
 }
 
-// One call. The thread that waits for the answer shares it with the socket. The first result counts.
+// One call. The thread that waits for the answer and the socket share this object. Only the first result counts.
 class MessageCaller::Call {
 public:
     void finish(transport::Result result, const QByteArray& answer = {}) {

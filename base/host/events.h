@@ -37,7 +37,7 @@ enum HostEvent : int {
 
     // NotifyRecord: news from a companion program
     EventCompanionNotice = 138,
-    // NotifyRecord: the transfer of a large file has ended, or a folder has failed
+    // NotifyRecord: the transfer of a file above 500 MiB has ended, or a folder has failed
     EventTransferNotice = 172,
     // NotifyRecord: a file to upload has no content on this machine. `state` 0: the host has to fetch the content;
     // 3: the upload no longer waits for it.

@@ -39,7 +39,7 @@ public:
     }
     ~Call() {
         --callsOfThisThread;
-        // Before the lock: this may be the last reference, which destroys objects of the host.
+        // Released before the mutex is locked: if this is the last reference, objects of the host are destroyed here.
         hooks.reset();
         std::lock_guard lock(installed().mutex);
         auto& threads = installed().threads;

@@ -19,8 +19,9 @@ struct CLOUD_API HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
-    // These two tell how a task has ended, if the host has requested it with a notifyFlag above 0. For a folder,
-    // success means that the folder exists; its files may still be on their way.
+    // These two tell how a task of the disk has ended, if the host has requested it with a notifyFlag above 0. The
+    // mounted drive and the classic tree don't report ends by these hooks. For a folder, success means that the folder
+    // exists; its files may still be on their way.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>

@@ -32,7 +32,7 @@ constexpr milliseconds WholeRequestLimit{10000}, FetchedAnswerLimit{5000}, After
 using Job = std::function<void()>;
 
 // The thread that owns all sockets. It starts with the first job. It ends with the process or its QCoreApplication:
-// without one, Qt delivers no events.
+// without a QCoreApplication, Qt delivers no events.
 class SocketThread {
 public:
     static SocketThread& instance() {  // never destroyed: other threads may still need it while the process ends
@@ -184,8 +184,8 @@ public:
         QTimer::singleShot(0, this, &Listener::admitNext);
     }
 
-    // Ends the listener: it receives nothing more. It is deleted later, because a signal of its sockets may have called
-    // this.
+    // Ends the listener: it receives nothing more. It is deleted later, because one of its sockets may be emitting a
+    // signal that has led here.
     void retire() {
         close();
         while (!m_connections.empty()) drop(m_connections.begin()->first);

@@ -6,8 +6,8 @@
 
 #include "base/api.h"
 
-// One page of a list. Positions count from 1. The cursor tells the service where this page begins: it came with the
-// page before, and is empty for the first page.
+// One page of a list. Positions count from 1. The cursor tells the service where this page begins. It came with the
+// previous page, and is empty for the first one.
 class CLOUD_API CloudRange {
 public:
     int toPage = 1;
@@ -57,7 +57,7 @@ struct CLOUD_API CloudFindContentRequest {
     int sortDirection = 0;
     int startNumber = 1;
     int endNumber = 100;
-    // Where the search continues. The service has sent this with the page before.
+    // Tells the service where the search continues. It has sent this text with the previous page.
     QString sortValues;
     qint64 minDuration = 0;  // seconds, for videos only; 0: no limit
     qint64 maxDuration = 0;

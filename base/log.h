@@ -135,7 +135,7 @@ private:
 // disabled.
 #define CLOUD_LOG_LINE(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
 
-// Turns a whole log statement into a void expression, as the "?:" below needs it: & is evaluated after all the <<.
+// Both results of the "?:" below must be void. So `&` makes the log statement void, after all its `<<` have run.
 struct LogStatement {
     void operator&(const SpdlogStream&) const {}
 };

@@ -8,7 +8,7 @@
 namespace regUtil {
 CLOUD_API QString clientKey();                           // the key with the client's values, such as currentSyncDir
 CLOUD_API QString accountKey(const QString& account);    // the key with an account's values, such as bLogin
-CLOUD_API QString calculateBase64(const QString& text);  // encodes the text's UTF-8; accountKey() ends with it
+CLOUD_API QString calculateBase64(const QString& text);  // encodes the text's UTF-8; accountKey() uses it
 
 CLOUD_API bool CheckRegistryKeyExist(const QString& key);
 // These two return false and log an error if the registry can't be changed.

@@ -42,7 +42,7 @@ private:
     void read();
     bool fill(int slot, qint64 wanted);
     bool waitForRoom();
-    qint64 waiting() const;  // how many blocks a consumer still needs. The caller holds `mutex`.
+    qint64 waiting() const;  // filled blocks that a consumer still needs. The caller holds `mutex`.
 
     QFile& file;
     const qint64 size;

@@ -14,8 +14,8 @@ static bool leadsBack(const QString& folder) {
 
 bool listUploadable(const QString& folder, std::vector<DirectoryEntry>& entries, Links links) {
     const bool isWhole = listDirectory(folder, entries, links) && QFileInfo(folder).isExecutable();
-    // Sorted by name, the new tasks are also neighbours in the indexes of their database table. That makes writing them
-    // faster.
+    // The new tasks are stored in this order. Sorted by name, they are neighbours in the indexes of the database, too,
+    // and are written faster.
     std::sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
     if (links == Links::LeftOut) return isWhole;
     const auto isLoop = [&](const DirectoryEntry& entry) {

@@ -29,7 +29,7 @@ bool findBox(QFile& file, const Box& outer, const char* wanted, Box& found) {
         qint64 size = number<quint32>(bytes, 0);
         const bool isLong = size == 1;
         if (isLong && bytes.size() == longHead) size = number<qint64>(bytes, head);
-        if (size == 0) size = outer.end - position;  // 0 means that the box reaches to the end
+        if (size == 0) size = outer.end - position;  // 0: the box reaches to the end of `outer`
         const int headSize = isLong ? longHead : head;
         if (size < headSize || size > outer.end - position) return false;
         if (bytes.mid(4, 4) == wanted) {

@@ -5,16 +5,18 @@
 // Never change a number, because hosts use them.
 
 enum HostEvent : int {
-    // QString: the local path of a downloaded file to open. The request for the file chose between the two events.
+    // QString: the local path of a downloaded file, which the host shall open now. The openMode of the request for the
+    // file decides which of the two events is sent.
     EventOpenFile = 4,
     EventOpenFileSecondWay = 5,
 
     // LoginExpiredNotice, with notify type NotifyLogin: the login has ended, and the user has to log in again
     EventLoginExpired = 63,
-    // no payload: the service has refused the token of a login
+    // no payload: the service has refused a login's token. EventLoginExpired follows if the user has to log in.
     EventTokenInvalid = 194,
 
-    // QString: a message for the host's pages. It is JSON, or a word, a line break and JSON.
+    // QString: a message for the host's pages. It is JSON. Before it there may be the message's name, such as
+    // "pushErrorMessage", and a line break.
     EventPageMessage = 160,
     // H5ResponseGetFileList: files and folders in a cloud folder
     EventListPage = 161,
@@ -30,14 +32,15 @@ enum HostEvent : int {
     EventToast = 193,
     // no payload: a web page couldn't be opened in the browser
     EventPageNotOpened = 187,
-    // QString: a word, a line break and JSON with the new session of the safe box
+    // QString: "pushUpdateSafeboxSession", a line break, and JSON with the new session of the safe box
     EventSafeBoxSession = 199,
 
     // NotifyRecord: news from a companion program
     EventCompanionNotice = 138,
-    // NotifyRecord: the transfer of a large file has ended, or a folder has failed
+    // NotifyRecord: the transfer of a file above 500 MiB has ended, or a folder has failed
     EventTransferNotice = 172,
-    // NotifyRecord: a file to upload has no content on this machine. The host has to fetch it, or no longer has to.
+    // NotifyRecord: a file to upload has no content on this machine. `state` 0: the host has to fetch the content;
+    // 3: the upload no longer waits for it.
     EventContentNeeded = 173,
     // NotifyRecord: a transfer has failed because the network failed
     EventNetworkLost = 176,
@@ -46,16 +49,16 @@ enum HostEvent : int {
     // QString with JSON: the service has refused the name or size of a file
     EventUploadRefused = 202,
 
-    EventGreyStatus = 189,    // int: the grey mode is on. 1 if it has just been switched on, else 0.
+    EventGreyStatus = 189,    // int: the pages must be grey. 1 if this is new, 0 if they were grey before.
     EventSkinsChanged = 190,  // QVector<ChangeSkinInfo>: the skins that have changed
 
     // These events come from the companion program for the sync folder.
     EventSyncTransfers = 177,     // H5TransferInfoNSDRes
     EventSyncDone = 178,          // H5NSDBase: the result of switching the sync on or off
-    EventSyncStatus = 179,        // H5MacroStatusVar: the answer to a request
+    EventSyncStatus = 179,        // H5MacroStatusVar: the sync's status, which the host has requested
     EventSyncGuide = 180,         // H5OpenGuidNSDRes
     EventSyncErrors = 183,        // H5SyncErrorInfoNSDRes
-    EventSyncStatusPushed = 184,  // H5MacroStatusVar: sent by the companion without a request
+    EventSyncStatusPushed = 184,  // H5MacroStatusVar: the sync's status, sent without a request
     EventSyncConfig = 181,        // QString: the companion's message, with notify type NotifySyncConfig
     EventSyncLocalDir = 182,      // QString: the companion's message
     EventSyncTaskStatus = 185,    // QString: the companion's message

@@ -39,7 +39,7 @@ public:
     }
     ~Call() {
         --callsOfThisThread;
-        // Before the lock: this may be the last reference, which destroys objects of the host.
+        // Released before the mutex is locked: if this is the last reference, objects of the host are destroyed here.
         hooks.reset();
         std::lock_guard lock(installed().mutex);
         auto& threads = installed().threads;
@@ -85,7 +85,9 @@ Answer ask(Function HostHooks::*hook, Answer answer, const Arguments&... argumen
 }  // namespace
 
 void installHostHooks(HostHooks hooks) {
-    auto next = std::make_shared<const HostHooks>(std::move(hooks));  // gets the old hooks; frees them after the unlock
+    // After the swap below, `next` has the old hooks. They are destroyed after the lock is released, because that may
+    // run code of the host.
+    auto next = std::make_shared<const HostHooks>(std::move(hooks));
     std::unique_lock lock(installed().mutex);
     installed().hooks.swap(next);
     const quint64 version = ++installed().version;

@@ -19,14 +19,15 @@ struct CLOUD_API HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
-    // These two tell how a task has ended, if the host has requested it with a notifyFlag above 0. For a folder,
-    // success means that the folder exists; its files may still be on their way.
+    // These two tell how a task of the disk has ended, if the host has requested it with a notifyFlag above 0. The
+    // mounted drive and the classic tree don't report ends by these hooks. For a folder, success means that the folder
+    // exists; its files may still be on their way.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyDownloadResult;
     std::function<void(int kind, int id, int state, int error, bool flag)> objectEventUI;
-    // Returns the id of the new work, or -1.
+    // Shows a progress message and returns its id, or -1. updateWorkUI gets this id later.
     std::function<int(const QString& title, int kind, int nodeId, const QString& text)> newWorkUI;
     std::function<void(int workId, const QString& text, int state, int error)> updateWorkUI;
     std::function<void(int kind, void* context, const QString& text)> startWaitingUI;
@@ -35,7 +36,7 @@ struct CLOUD_API HostHooks {
 };
 
 // Replaces all hooks. Waits until none of the old hooks is running, so that the host can then destroy what they use.
-// The old hooks must not wait for the calling thread meanwhile. If a hook calls this, it returns without waiting.
+// The old hooks must not wait for the calling thread meanwhile. Called from a hook, this function returns at once.
 CLOUD_API void installHostHooks(HostHooks hooks);
 
 // Returns whether the thread is running a hook. A thread that has to wait for others doesn't wait long for such a

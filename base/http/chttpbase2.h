@@ -21,8 +21,8 @@ public:
     // clientSetting has no effect.
     CHttpBase2(int clientSetting, int timeoutMs);
 
-    // Sets the port for the next requests, instead of the one in the address. With -1 or 0 the address decides. A port
-    // above 32767 may be given as the negative number that it becomes in a short.
+    // Sets the port for the next requests, instead of the one in the address. With -1 or 0 the address decides. Other
+    // negative numbers are ports above 32767 that the caller has kept in a short.
     void SetReqPort(int newPort) { port = newPort == -1 ? 0 : static_cast<quint16>(newPort); }
 
     // During the exchange, isUseless is called again and again: about once a second while nothing arrives. If it

@@ -2,8 +2,8 @@
 // Decides which proxy a connection uses: none, the one that the environment names (the default), or one that the host
 // has set.
 //
-// Requests, file transfers and the transfer engine's sockets all ask this class. Any thread may call any member. What
-// the environment says for a target is remembered. After a proxy error, ResetProxyCache() forgets it. Connections to
+// Requests, file transfers and the transfer engine's sockets all ask this class. Any thread may call any member. The
+// environment's proxy for a host is remembered until ResetProxyCache() is called after a proxy error. Connections to
 // localhost never use a proxy. The proxy's password is kept in memory only.
 #include <QHash>
 #include <QMutex>

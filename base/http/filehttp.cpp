@@ -74,8 +74,8 @@ public:
     explicit Transfer(const FileHttp::Progress& progress) : progress(progress) {}
     virtual ~Transfer() = default;
 
-    // Runs `step` within a libcurl callback, and keeps its exception for later: none may pass through libcurl. Returns
-    // false if the transfer has to end.
+    // Runs `step` within a libcurl callback. An exception is kept for later, as none may pass through libcurl.
+    // Returns false if the transfer has to end.
     template <class Function>
     bool guarded(Function&& step) noexcept {
         try {
@@ -193,7 +193,7 @@ private:
         const qint64 part = asked.length == ToTheEnd ? size : qMin(size, asked.length - done);
         if (const int answer = part > 0 ? sink(data, part) : 0) return endWith(answer);
         moved(part);
-        // The service sends more than was asked for, such as the whole file instead of its beginning.
+        // All wanted bytes are here, but the service sends more, such as the whole file instead of its beginning.
         if (part < size) endWith(transport::AnswerArrived);
     }
 

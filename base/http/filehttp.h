@@ -9,7 +9,7 @@
 // - The device or collector gets only the bytes that were asked for. The page of an error goes to responseBody.
 // - If the service sends another range, the result is RangeIgnored. If bytes are missing, it is transport::AnswerCut.
 // - Files are requested without compression.
-// - An empty file also arrives if a range from its beginning was asked for.
+// - If a range from the first byte is requested and the file is empty, the download succeeds with no bytes.
 //
 // The caller's functions run on the calling thread, one at a time. If one throws an exception, the transfer ends and
 // the caller gets the exception. A transfer that moves nothing for a minute ends with transport::TimedOut;
@@ -37,7 +37,7 @@ public:
     using Collector = std::function<void(const char* data, qint64 size)>;
 
     static constexpr int RangeIgnored = 1;
-    static constexpr int DeviceNotWritten = result::DiskWriteFailed;  // the disk is full, or the device isn't open
+    static constexpr int DeviceNotWritten = result::DiskWriteFailed;  // the local disk may be full
     static constexpr int LocalFileUnreadable = 202073592;
 
     explicit FileHttp(const QString& url = {}, bool = false);
@@ -58,8 +58,8 @@ public:
 private:
     using Sink = std::function<int(const char* data, qint64 size)>;  // a result other than 0 ends the transfer
     int receive(const Headers& headers, const Sink& sink, const Progress& progress);
-    // Sends `headers`, and passes on the range that `wanted` asks for. They differ if the service has refused the
-    // range: then the whole file is requested.
+    // Requests the file with `headers`, but passes on only the range that `wanted` names. If the service has refused
+    // this range, receive() tries again with `headers` that name no range.
     int fetch(const Headers& headers, const Headers& wanted, const Sink& sink, const Progress& progress);
     enum class Method { Post, Put, MultiPart };
     int send(Method method, const QString& target, const Headers& headers, const QString& path, qint64 start,

@@ -278,9 +278,9 @@ int HttpConnection::connectOnly() {
     return perform();
 }
 
-// libcurl calls this each time before it sends the request: the first time, after a proxy has asked for a login, and
-// when it wants to repeat a request that got no answer over a kept connection. The last is refused, unless the request
-// may be repeated.
+// libcurl calls this each time before it sends the request: the first time, and again after a proxy has asked for a
+// login. It also wants to repeat a request that got no answer over a kept connection. This function forbids that,
+// unless allowRepeating() was called.
 int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
     auto* connection = static_cast<HttpConnection*>(self);
     connection->isConnected = true;
@@ -293,7 +293,7 @@ int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
 }
 
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
-    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // an answer has begun
+    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // -1: the answer has begun
     HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
     const size_t bytes = size * count;
     if (head.text.size() + bytes > MaxHeadSize) return 0;

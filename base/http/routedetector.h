@@ -16,8 +16,8 @@ class CLOUD_API RouteDetector {
 public:
     static RouteDetector& GetInstance();
 
-    // Returns false if `host` is empty or was checked within the last minute. `seconds` is the time when the transfer
-    // failed, in seconds since 1970.
+    // Has the host checked, unless `host` is empty or was checked within the last minute: then returns false. `seconds`
+    // is the time when the transfer failed, in seconds since 1970.
     bool AddDetectTask(const QString& host, const QString& purpose, const QString& details, qint64 seconds, int port);
 
 private:

@@ -38,7 +38,7 @@ protected:
     void closeLink();
     // Returns 0 if the listener isn't open.
     ushort listeningPort() const;
-    // Shortens the time limit of requests that are waiting now, except those with more than UsualLimit.
+    // Lowers the time limit of the requests that are waiting now. Those with a limit above UsualLimit keep it.
     void hurry(std::chrono::milliseconds limit);
 
     bool recvRequire(void* socketHandle, QByteArray& data);

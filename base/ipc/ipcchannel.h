@@ -3,7 +3,7 @@
 // time and relies on the order of the virtual functions: never change it.
 #include <string>
 
-// Gets the service's requests, on threads of the channel library.
+// Gets the requests of the system service, on threads of the channel library.
 class IRequestNotify {
 public:
     virtual void OnRequest(const std::string& /*requestId*/, const std::wstring& /*message*/) {}
@@ -17,6 +17,7 @@ public:
     virtual bool Response(const std::string& requestId, const std::wstring& message) = 0;
 };
 
-// The type of the function CreateIpcInterface, which the channel library exports. It stores a new channel in
-// `*channel`. Nobody deletes the channel, and it uses the receiver as long as it lives.
+// The type of the function CreateIpcInterface(), which the channel library exports. The function creates a channel to
+// the system service and stores it in `*channel`. The channel is never deleted, and uses the receiver as long as it
+// lives.
 using CreateIpcInterface = void (*)(IpcChannel** channel, IRequestNotify* receiver);

@@ -66,7 +66,7 @@ public:
     // Waits for texts, passes each to the receiver on the calling thread, and returns how many there were. Returns 0 if
     // none came for ten seconds, so that the caller can do other work.
     int recvServerMessage();
-    // Ends a recvServerMessage() that is waiting. If none is, the next one returns at once.
+    // Makes recvServerMessage() return at once: the call that is waiting now, or else the next one.
     void wake();
 
 private:

@@ -32,7 +32,7 @@ constexpr milliseconds WholeRequestLimit{10000}, FetchedAnswerLimit{5000}, After
 using Job = std::function<void()>;
 
 // The thread that owns all sockets. It starts with the first job. It ends with the process or its QCoreApplication:
-// without one, Qt delivers no events.
+// without a QCoreApplication, Qt delivers no events.
 class SocketThread {
 public:
     static SocketThread& instance() {  // never destroyed: other threads may still need it while the process ends
@@ -53,7 +53,7 @@ public:
     // Runs the job on the thread "links" and waits until it is done. Returns false if the thread has ended.
     bool runAndWait(const Job& job) {
         if (isCurrent()) return job(), true;
-        // Shared with the job: set_value() may still be using it when the waiting thread goes on.
+        // The job shares the promise, because set_value() may still be using it when this function returns.
         const auto done = std::make_shared<std::promise<void>>();
         const bool isTaken = run([&job, done] {
             job();
@@ -157,7 +157,7 @@ public:
         connect(this, &QTcpServer::newConnection, this, &Listener::admitNext);
         connect(this, &QTcpServer::acceptError, this, [this] {
             CLOUD_LOG(level::warning) << " callers have to wait: " << errorString();
-            QTimer::singleShot(AfterAcceptError, this, [this] { resumeAccepting(); });  // Qt stops at an error
+            QTimer::singleShot(AfterAcceptError, this, [this] { resumeAccepting(); });  // Qt has stopped accepting
         });
     }
 
@@ -184,8 +184,8 @@ public:
         QTimer::singleShot(0, this, &Listener::admitNext);
     }
 
-    // Ends the listener: it receives nothing more. It is deleted later, because a signal of its sockets may have called
-    // this.
+    // Ends the listener: it receives nothing more. It is deleted later, because one of its sockets may be emitting a
+    // signal that has led here.
     void retire() {
         close();
         while (!m_connections.empty()) drop(m_connections.begin()->first);
@@ -316,7 +316,7 @@ void MessageServer::refuse(quint64 connection) {
     m_own->withConnection(connection, [&](Listener& listener) { listener.drop(connection); });
 }
 
-// One call. The thread that waits for the answer shares it with the socket. The first result counts.
+// One call. The thread that waits for the answer and the socket share this object. Only the first result counts.
 class MessageCaller::Call {
 public:
     void finish(transport::Result result, const QByteArray& answer = {}) {

@@ -29,7 +29,7 @@ public:
 
     // Listens on this port, or on any free one if it is 0. Returns the port, or 0 on failure.
     quint16 listen(quint16 port = 0);
-    // Afterwards Receive isn't running any more, unless close() was called from it.
+    // Ends all connections and listens no longer. Receive isn't running any more then, unless it has called close().
     void close();
 
     // Gets the request of a connection. Returns false if the connection has ended or has its answer already. The

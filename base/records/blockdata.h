@@ -9,7 +9,7 @@
 struct CLOUD_API BlockData {
     QString folderPath;
     QString seqNo;
-    QString plsid;  // the lsid that the folder's task must have, because the uploads in it already name it
+    QString plsid;  // the lsid for the folder's task; the uploads in the folder already have it as their plsid
 
     bool operator==(const BlockData& other) const {
         return folderPath == other.folderPath && seqNo == other.seqNo && plsid == other.plsid;

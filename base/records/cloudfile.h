@@ -6,14 +6,16 @@
 #include "base/records/cloudfilebase.h"
 
 struct CLOUD_API CloudFileTransferNumbers {
-    // 0 to 100 while the file is hashed.
+    // While the file is hashed: the progress in percent.
     QAtomicInt calcMd5Progress{0};
-    // 1 and 2: after the download, the host is asked to open the file. -1 and -2: the host was already asked to open an
-    // older copy, and is only asked again if the download brings other content. Not stored in the database.
+    // 1 or 2: after the download, the host is told to open the file, by EventOpenFile or EventOpenFileSecondWay.
+    // -1 or -2: the host was already told to open an older copy. It is only told again if the download brings other
+    // content. Not stored in the database.
     QAtomicInt openMode{0};
     QAtomicInt uploadCompleteFailed{0};
     QAtomicInt transferUrlFromBatchCreateItf{0};
-    // 1: the file was requested again after its download last asked the service about it. Not stored in the database.
+    // 1: the file was requested again, and the download still has to ask the service whether the content has changed.
+    // Not stored in the database.
     QAtomicInt isAskedAgain{0};
     AtomicInt64 transferStartSize{0};
     AtomicInt64 fileDuration{0};  // seconds, of videos and music
@@ -61,7 +63,7 @@ public:
 
     void setDuration(qint64 seconds) { fileDuration = seconds; }
 
-    // True if the upload address came when files were created in a batch, and hasn't been used yet.
+    // True while the file has an unused upload address, which the service sent when it created the file.
     bool isTransferUrlFromBatchCreateItf() const { return transferUrlFromBatchCreateItf.loadAcquire() != 0; }
     void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
 
@@ -72,8 +74,8 @@ public:
     bool downloadUrlIsExpired() const;
     void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // and its expiry time
 
-    // Called when the file is requested again. The present content is wanted, but the known address may lead to older
-    // content.
+    // Makes the download ask the service for a new address, because the known one may lead to older content. Called
+    // when the file is requested again, for example.
     void askAgain() {
         setDownloadUrl({});
         isAskedAgain = 1;

@@ -36,16 +36,16 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt isShared{0};
     QAtomicInt isOfficeFile{0};
     QAtomicInt pdsListing{0};  // 1: the PDS API lists this folder; 0: the classic API does
-    QAtomicInt statsKind{0};   // not stored in the database
+    QAtomicInt statsKind{0};   // the library doesn't use it
     AtomicInt64 size{0};
     AtomicInt64 currentSize{0};
-    AtomicInt64 fixedTotalSize{0};         // not stored in the database
-    AtomicInt64 reportedFinishedBytes{0};  // not stored in the database
+    AtomicInt64 fixedTotalSize{0};         // the full size of a downloaded top folder; 0: unknown
+    AtomicInt64 reportedFinishedBytes{0};  // the library doesn't use it
     AtomicInt64 speed{0};                  // bytes a second
     // A code of the service or of the transfer; 0: none.
     AtomicInt64 error{0};
-    // Of an upload: when the service was asked to create it, in seconds by the service's clock. 0: it wasn't asked, or
-    // that is unknown.
+    // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: it wasn't
+    // asked, or nobody knows whether it was.
     AtomicInt64 askedAt{0};
 };
 
@@ -85,7 +85,7 @@ public:
     CloudFileBase& operator=(const CloudFileBase&) = default;
     virtual ~CloudFileBase() = default;
 
-    // Notes when the task has reached a stage. The log shows all stages later.
+    // Notes the time at which the task reaches a stage. stageTimeToString() lists all these times for the log.
     void recordTimestamp(const QString& stage);
     QString stageTimeToString() const;
     void clearStageTimestamp();

@@ -1,5 +1,5 @@
 #pragma once
-// One video in an account's play history. It has no lock.
+// One video in an account's play history. The record has no lock: threads mustn't use it at the same time.
 #include <QDateTime>
 #include <QString>
 

@@ -58,7 +58,7 @@ struct CLOUD_API H5TransferInfoNSDRes {
     QVector<H5TaskInfoNSD> records;
 };
 
-// The answer to a status command, and the content of a status push.
+// The state of the sync folder or the backup disk, as the companion sends it.
 struct CLOUD_API H5MacroStatusVar : H5NSDBase {
     int enable = 0;
     int status = 0;
@@ -95,11 +95,11 @@ struct CLOUD_API H5OpenGuidNSDRes {
 
 struct CLOUD_API H5TransferOperateNSDReq : H5NSDBase {
     int operate = 0;
-    // The status of each item, by the item's id. CCloudSyncDisk sends only the values.
+    // CCloudSyncZone sends the keys as ids and the values as statuses. CCloudSyncDisk sends the values as ids.
     QMap<int, int> syncids;
 };
 
-// The values that a push may have. No event has this struct as its payload.
+// The library doesn't use this struct.
 struct CLOUD_API H5PushMsg {
     QString account;
     int transCount = 0;
@@ -146,7 +146,7 @@ struct CLOUD_API H5BackupDirInfoBKDRes {
     QVector<H5BackupDirInfoBKD> list;
 };
 
-// The settings of the sync folder. In the last four members, the companion tells what is wrong with them.
+// The settings of the sync folder. The last four members are the companion's objections to new settings.
 struct CLOUD_API SyncDiskConfig {
     QString account;
     int status = 0;

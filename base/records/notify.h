@@ -14,8 +14,8 @@ struct CLOUD_API NotifyRecord {
     enum Kind { SyncFolder = 2, Bubble = 10, Transfer = 11, Detection = 22 };
     enum { NoMessage = 9999 };
 
-    qint32 count1 = 0;  // succeeded
-    qint32 count2 = 0;  // failed
+    qint32 count1 = 0;  // in a companion's news: how many transfers have succeeded
+    qint32 count2 = 0;  // how many have failed
     qint32 kind = 0;
     qint32 status = 0;
     qint32 action = 0;
@@ -43,7 +43,7 @@ struct CLOUD_API H5ResponseGetFileList {
     QString path;
 };
 
-// Tells which lists have changed.
+// Tells in which cloud folders something has changed: `items` are their ids.
 struct CLOUD_API H5PushUpdataList {
     int userId = -1;
     int type = -1;
@@ -69,7 +69,7 @@ struct CLOUD_API H5ResponseCommon {
 struct CLOUD_API H5ResponseGetDiskInfo {
     QString requestTag;
     int requestSeq = 0;
-    int type = 0;  // business type from the request; doesn't change which sizes are sent
+    int type = 0;  // the request's business type; the sizes are the family space's all the same
     QSharedPointer<CloudDiskInfo> diskInfo;
     int result = 0;
 };

@@ -6,8 +6,8 @@
 
 #include "base/api.h"
 
-// One page of a list. Positions count from 1. The cursor tells the service where this page begins: it came with the
-// page before, and is empty for the first page.
+// One page of a list. Positions count from 1. The cursor tells the service where this page begins. It came with the
+// previous page, and is empty for the first one.
 class CLOUD_API CloudRange {
 public:
     int toPage = 1;
@@ -38,7 +38,7 @@ struct CLOUD_API CloudContentReqBase {
     int catalogSortType = 0;
     int contentSortType = 0;
     int sortDirection = 0;
-    // For requests that count items; the default is the first page. Requests that count pages use `range` instead.
+    // The first and the last item that the answer shall contain, counted from 1. Some requests use `range` instead.
     int startNumber = 1;
     int endNumber = 200;
     QString contentSuffix;
@@ -57,7 +57,7 @@ struct CLOUD_API CloudFindContentRequest {
     int sortDirection = 0;
     int startNumber = 1;
     int endNumber = 100;
-    // Where the search continues. The service has sent this with the page before.
+    // Tells the service where the search continues. It has sent this text with the previous page.
     QString sortValues;
     qint64 minDuration = 0;  // seconds, for videos only; 0: no limit
     qint64 maxDuration = 0;
@@ -134,11 +134,11 @@ struct CLOUD_API CloudH5DownloadRequest {
     int contentType = 0;  // the page's number for the kind of file or folder
     QString businessRootSid;
     QString version;
-    int openMode = 0;  // 1 and 2: open the file after the download
+    int openMode = 0;  // 1 or 2: the host wants to open the file after the download
     int pdsListing = 0;
     QString thumbnailUrl;
     int notifyFlag = 0;
-    QString requestText;  // the page's JSON object; other characters may stand before it
+    QString requestText;  // the page's request: JSON, which may have other text before it
     QString requestTag;
     int requestSeq = 0;
 };

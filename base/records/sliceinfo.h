@@ -19,7 +19,7 @@ enum SliceState {
     SliceFailed = 3,
 };
 
-// A piece of a slice that a request has received and passed on.
+// A range of a slice that has been received and passed on to be written.
 struct CLOUD_API DownloadBufferInfo {
     qint64 size = 0;
     qint64 begin = 0;

@@ -9,15 +9,16 @@
 #include "base/records/cloudfolder.h"
 
 struct CLOUD_API CloudAccountNumbers {
-    // 1 after a successful request. 0 before the first one, and after the service has refused the account.
+    // In the classic tree: 1 once a listing or an upload has succeeded. 0 before that, and after the service has
+    // forbidden or frozen the account.
     QAtomicInt currentStatus{0};
-    // The host shows a message during a refresh. This is the message's id; -1: there is none.
+    // While the account's folders are listed again, the host shows a message. This is its id; -1: no message.
     QAtomicInt refreshWorkId{-1};
     QAtomicInt runningRefreshCount{0};
 };
 class CLOUD_API CloudAccount : public CloudFolder, public CloudAccountNumbers {};
 
-// Sizes, in the unit that the service uses.
+// Sizes in MiB.
 struct CLOUD_API CloudDiskNumbers {
     AtomicInt64 diskSize{0};
     AtomicInt64 freeDiskSize{0};
@@ -72,7 +73,7 @@ class CLOUD_API CloudPhoto : public CloudFolder, public CloudPhotoNumbers {
     RECORD_FIELDS(CLOUDPHOTO_FIELDS)
 };
 
-// The members of a family or group. `sid` is the member's account, `psid` is the space.
+// A person in a family or group. `sid` is the person's account, `psid` the id of the family or group.
 struct CLOUD_API FamilyMemberNumbers {
     QAtomicInt isDefaultHeadPicture{0};
     QAtomicInt relation{0};

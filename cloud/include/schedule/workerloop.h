@@ -2,7 +2,7 @@
 // Base class of the loops that work on transfer tasks. A loop repeats its work until it is told to stop, and sleeps
 // while there is none.
 //
-// Its owner runs it in a thread pool, and deletes it after its end. Any thread may set the flags.
+// Its owner runs it in a thread pool, and deletes it after its end. Any thread may tell it to stop.
 #include <QObject>
 #include <QRunnable>
 #include <atomic>

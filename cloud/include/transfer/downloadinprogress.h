@@ -82,8 +82,8 @@ public:
     void discard();
 
     // ---- for fileplace.h, which gives the file its final name ----
-    // Writes the content that takeWhole() has taken to a file; does nothing for other downloads. The file has no name
-    // yet, if the file system allows that and if both the wanted name and the partial file's name are free.
+    // After takeWhole(), writes the content to a file. Does nothing for other downloads. The file has no name yet if
+    // the file system allows that and both the wanted name and the partial file's name are free.
     int write(const QString& wanted);
     int keepNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;

@@ -108,7 +108,7 @@ qint64 lossOf(const CloudFileBase& task) {
 
 }  // namespace
 
-// Has the missing folder of these parked tasks repaired, or fails them if that is impossible. All are in this folder.
+// These parked tasks wait for one folder, which nobody makes. Has it repaired, or fails them if that is impossible.
 void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
     const FilePtr first = cache().at(keys.first());
     const qint64 code = first ? lossOf(*first) : qint64(task::Ok);

@@ -16,7 +16,8 @@
 
 using Files = QVector<FilePtr>;
 
-// Returns whether one request can create this file and others. Only these two spaces have such a request.
+// Returns whether one request can create this file and others. Only the personal disk and the safe box have such a
+// request.
 bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && !file->getname().trimmed().isEmpty() &&
@@ -24,7 +25,7 @@ bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 
-// Begins a waiting upload. A small file is created at the service together with small files behind it.
+// Begins a waiting upload. A small file is created at the service together with small files that wait behind it.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
     const Patience patience = untilTransfersEnd();

@@ -141,8 +141,8 @@ int DownloadInProgress::open() {
         isUnlocked = isOnWindowsShare(file);
         const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
         // This can be a user's file that an earlier run was replacing: the process was killed when the two files had
-        // just exchanged their names. Only this name is deleted. We don't write into the file, because it may have other
-        // names (hard links).
+        // just exchanged their names. Only this name is deleted. We don't write into the file, because it may have
+        // other names (hard links).
         if (isOurs && !isNew && mayReplace({}, stampWithoutName(file))) {
             QFile::remove(file.fileName());
             file.close();

@@ -37,8 +37,8 @@ class CLOUD_API TaskQueueManager : public Singleton<TaskQueueManager> {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
-    // Each bell wakes the loops of one kind when they may have to begin or stop: after a new key, a gate or a stop. The
-    // bells for files don't ring for new keys, because the lines start their threads by themselves.
+    // Each bell wakes the loops of one kind when they may have to begin or stop: after a new key, a change of a gate or
+    // a stop. The bells for files don't ring for new keys, because the lines start their threads by themselves.
     struct Bells {
         Bell uploads, downloads, otherTasks, scans, repairs;
     };
@@ -56,14 +56,14 @@ public:
     QString takeDownloadTask() { return m_downloads.take(); }
     bool isDownloadQueueEmpty() const { return m_downloads.size() == 0; }
     FilePtr waiting(const QString& key) const;         // null if the task doesn't wait
-    static void logFailed(const CloudFileBase& task);  // for a key that came twice or late
+    static void logFailed(const CloudFileBase& task);  // logs that a key was taken, but its task can't begin
     // takeAlong() returns the first file and up to most - 1 similar small files from the line, so that one request to
     // the service is enough for all. Then goOnApart() puts them back in front of the line, to be transferred one by
     // one.
     QVector<FilePtr> takeAlong(Direction direction, const FilePtr& first, int most,
                                bool (*isMeant)(const CloudFileBase&));
     void goOnApart(Direction direction, const QVector<FilePtr>& tasks);
-    bool goesApart(const QString& key);  // true once after goOnApart()
+    bool goesApart(const QString& key);  // true for a key that goOnApart() has put back; forgets that
 
     // ---- queues of folders ----
     void pushNonUpDownTask(const QString& key);
@@ -101,7 +101,7 @@ public:
     // for each pool. False: time is up.
     bool awaitPools(std::chrono::milliseconds limit);
 
-    // ---- flags ----
+    // ---- gates: true means shut ----
     void setClearUp(bool on);
     bool isClearUp() const;
     void setPauseUploadAll(bool on);
@@ -149,7 +149,7 @@ public:
     int runningDownloads() const { return m_downloads.atWork().all(); }
     int totalActiveDownloads() const { return runningDownloads() + waitingDownloads(); }
     int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, MostLargeDownloads); }
-    static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // it counts as a large file
+    static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // larger than limits::LargestFreeFile
     int downloadPoolLimitedRunning(bool fast) const { return fast ? 0 : limitedRunningDownloads(); }
     int downloadPoolLimitedWaiting(bool fast) const { return fast ? 0 : limitedWaitingDownloads(); }
     int limitedRunningDownloads() const { return downloadPoolRunning(false); }
@@ -204,8 +204,8 @@ private:
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(Arrivals all);  // ends their tasks, with all others that wait for that
-    // After the pools have stopped, nobody places arrivals any more. So this has their tasks wait again. The mounted
-    // drive and the classic tree may still add some.
+    // After the pools have stopped, nobody places arrivals any more, so this lets their tasks wait again. It is called
+    // again for each arrival that is added later, for example by the classic tree.
     void returnArrivals();
     // Visits each pool before the pools that it gives work to. False: one of the visits has returned false.
     template <class Visit>

@@ -26,7 +26,8 @@ public:
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
     virtual int h5PushTransferCount() { return 0; }
     virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
-    virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}  // the service lists the change soon
+    // Tells the pages a moment later that these folders have changed: the service doesn't list the change before.
+    virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 
     // News of the mounted drive. id: of the task's row; toast: number of a short message.

@@ -9,5 +9,5 @@ void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code);
 // Tells the host how the transfer of a file above 500 MB has ended. Ignores smaller files.
 void tellOfLargeFile(const CloudFileBase& task, const QString& path, const QString& name, qint64 size, qint64 code);
 void tellFailedFolder(const CloudFileBasePtr& task, qint64 code);  // it couldn't be made or scanned
-void openArrived(CloudFile& file);                                 // if the user has asked for that
+void openArrived(CloudFile& file);                                 // has the host open it if the user wants that
 void tellResult(const CloudFileBase& task, qint64 code);           // if the request has asked for the result

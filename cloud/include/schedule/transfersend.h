@@ -1,6 +1,6 @@
 #pragma once
-// The time limit for all threads that transfer files of the disk and the mounted drive. It begins when the process or
-// the façade ends, and only once.
+// When the process or the façade ends, the threads that transfer files of the disk and the mounted drive must end, too.
+// They share one time limit for that. It begins only once.
 #include <algorithm>
 
 #include "base/async/processend.h"
@@ -10,8 +10,8 @@ inline WorkersEnd& transfersEnd() {
     static WorkersEnd only;
     return only;
 }
-// Each of these threads keeps such an object while it works. Requests get one try, unless the work itself sets a higher
-// number.
+// Each thread that works on transfers keeps the returned object meanwhile. Its requests get one try, unless the work
+// itself sets a higher number.
 inline Patience untilTransfersEnd() { return transfersEnd().patience(1); }
 inline std::chrono::milliseconds timeForTransfersEnd() {
     const std::chrono::milliseconds left = transfersEnd().timeLeft();

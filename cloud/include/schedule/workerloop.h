@@ -2,7 +2,7 @@
 // Base class of the loops that work on transfer tasks. A loop repeats its work until it is told to stop, and sleeps
 // while there is none.
 //
-// Its owner runs it in a thread pool, and deletes it after its end. Any thread may set the flags.
+// Its owner runs it in a thread pool, and deletes it after its end. Any thread may tell it to stop.
 #include <QObject>
 #include <QRunnable>
 #include <atomic>
@@ -16,7 +16,7 @@ class CLOUD_API WorkerLoop : public QObject, public QRunnable {
 public:
     void setStopRequested(bool stop);
     bool isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
-    // Also true while it writes how a task has ended. A loop for files is at work as long as it keeps its line open.
+    // Also true while it writes how a task has ended. A loop for files is at work while its line's threads may work.
     bool isAtWork() const { return m_isAtWork; }
     unsigned long threadId() const { return m_threadId.loadAcquire(); }  // 0 until it runs
     void run() final;
@@ -30,7 +30,7 @@ protected:
     };
     explicit WorkerLoop(QObject* parent);
     virtual Duty duty() = 0;
-    // Returns the duty of a loop for files: to keep a line open while `may` returns true.
+    // Returns the duty of a loop for files: to let the threads of a line work while `may` returns true.
     Duty keepOpen(Turns& line, Bell& bell, std::function<bool()> may);
 
 private:

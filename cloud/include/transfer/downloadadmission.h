@@ -1,9 +1,9 @@
 #pragma once
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// At first one large download may run. If the disk keeps up, a second and a third one may; if it is overloaded, only
-// one. The limit for files below limits::SmallestSlicedDownload is usually higher. The downloads to all hard disks are
-// counted together. The user's own limit for large files comes from transfer/downloadqueues.h.
+// At first, one file of at least limits::SmallestSlicedDownload may be downloaded. If the disk keeps up, a second and a
+// third one may join it; if it is overloaded, only one may run. Smaller files usually have a higher limit. The
+// downloads to all hard disks are counted together. The user's own limit comes from transfer/downloadqueues.h.
 //
 // Downloads to solid-state disks never wait here. Network disks and unknown disks are treated as hard disks.
 #include <QSharedPointer>
@@ -71,8 +71,9 @@ struct DownloadHddAdmission {
     DownloadHddLimitReason limitReason = DownloadHddLimitReason::Probe;
 };
 
-// Decides once, without waiting. activeTotal counts the admitted downloads that still run on hard disks, activeLimited
-// those among them that are larger than limits::LargestFreeFile.
+// Returns at once whether the download may start now; if it has to wait, `defer` is true.
+// activeTotal: how many downloads to hard disks are running
+// activeLimited: how many of them are larger than limits::LargestFreeFile
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
                                                   unsigned activeTotal);
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,

@@ -45,8 +45,8 @@ public:
     ~DownloadInProgress();
     // Sets the test that tells which local files this download may replace. Without a test it replaces none.
     //
-    // The test gets an empty path for a file that already has the partial file's name. This may be a replaced file: it
-    // stays there if the process is killed right after it has exchanged the old file and the new one.
+    // To replace a file, the partial file exchanges names with it, and then the old file is deleted. If the process is
+    // killed in between, the old file keeps the partial file's name. For such a file, the test gets an empty path.
     using Replaceable = std::function<bool(const QString& path, const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
@@ -82,8 +82,8 @@ public:
     void discard();
 
     // ---- for fileplace.h, which gives the file its final name ----
-    // Writes the content that takeWhole() has taken to a file; does nothing for other downloads. The file has no name
-    // yet, if the file system allows that and if both the wanted name and the partial file's name are free.
+    // After takeWhole(), writes the content to a file. Does nothing for other downloads. The file has no name yet if
+    // the file system allows that and both the wanted name and the partial file's name are free.
     int write(const QString& wanted);
     int keepNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;

@@ -117,7 +117,7 @@ private:
 
     const QString filePath;
     const bool isRange;
-    const qint64 begin;  // offset of the part's first byte, in both files
+    const qint64 begin;  // offset of the part's first byte, in the remote and the local file
     qint64 partSize;     // for a whole file only known from the answer
     qint64 received;     // bytes of the part that have arrived, also in earlier runs
     qint64 totalSize = -1;
@@ -132,7 +132,7 @@ private:
     std::atomic<qint64> written;                // bytes of the part that are in the file
     std::atomic<int> queuedWrites{0};
     std::atomic<bool> diskFailed{false};
-    std::atomic<bool> isSettling{false};  // True while only the disk is waited for
+    std::atomic<bool> isSettling{false};  // True while the download only waits until its bytes are written
     QElapsedTimer sinceWrite;             // time since the disk writer's last write for this download
     QElapsedTimer sinceSettling, sinceReport;
     qint64 reported;

@@ -62,7 +62,7 @@ bool isOfPlace(const CloudFolder& row, const CloudFolder& above, const CloudFold
            row.accountId == root.accountId && row.businessType == root.businessType && row.getpsid() == above.getsid();
 }
 
-// Returns the task of the folder with this path, or null. If only a row knows the task, adds it to the book.
+// Returns the task of the folder with this path, or null. If the task is only in the database, adds it to the book.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
     const auto known = cache().book().byPath(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
@@ -108,7 +108,7 @@ qint64 lossOf(const CloudFileBase& task) {
 
 }  // namespace
 
-// Has the missing folder of these parked tasks repaired, or fails them if that is impossible. All are in this folder.
+// These parked tasks wait for one folder, which nobody makes. Has it repaired, or fails them if that is impossible.
 void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
     const FilePtr first = cache().at(keys.first());
     const qint64 code = first ? lossOf(*first) : qint64(task::Ok);
@@ -120,7 +120,7 @@ void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
 void TaskProcessThread::runBlockRepairPass() {
     for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        // The other requests are dropped. While files wait for these folders, later passes find them again.
+        // Returning drops the remaining requests. While files wait for these folders, later passes find them again.
         if (isStopRequested() || queues().isClearUp()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
@@ -149,7 +149,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         path += '/' + name;
         FolderPtr level = findLevel(path, above, root, era);
         if (!level) {
-            // The waiting files name their folder by this key already.
+            // The waiting files already have parentLsid as the key of their folder. So its new task must get this key.
             const bool isBlock = path == blockLocalPath && !parentLsid.isEmpty();
             const QString parentPath = above->getserverFilePath().isEmpty()
                                            ? above->getserverParentPath() + '/' + above->getsid()
@@ -160,7 +160,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
                                              root->getbusinessRootSid(), root->getlsid(), era)
                         .dynamicCast<CloudFolder>();
             if (level && recallFolder(level, above, root))
-                createCloudDirThenUpload(level);  // finds the id, ends the task and queues the contents
+                createCloudDirThenUpload(level);  // level has its id now: ends its task, queues its contents
         }
         if (!level) {
             CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path

@@ -105,7 +105,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
 
     CLOUD_LOG(level::info) << "start |id=" << task->id << "|lsid=" << lsid << "|name" << task->getname()
                            << "|businessType=" << task->businessType << "|notifyFlag=" << task->notifyFlag;
-    const Patience patience([&run] { return run->isRevoked(); });  // also for requests before the upload itself
+    const Patience patience([&run] { return run->isRevoked(); });  // requests before the upload get several tries, too
     qint64 code = transfer(task, m_isClassic);
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;

@@ -16,7 +16,8 @@
 
 using Files = QVector<FilePtr>;
 
-// Returns whether one request can create this file and others. Only these two spaces have such a request.
+// Returns whether one request can create this file and others. Only the personal disk and the safe box have such a
+// request.
 bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && !file->getname().trimmed().isEmpty() &&
@@ -24,7 +25,7 @@ bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 
-// Begins a waiting upload. A small file is created at the service together with small files behind it.
+// Begins a waiting upload. A small file is created at the service together with small files that wait behind it.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
     const Patience patience = untilTransfersEnd();
@@ -37,8 +38,9 @@ void TaskProcessThread::beginUpload(const QString& key) {
     }
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
-    // Only a few threads may create files together. Otherwise too many files would get an address, and some addresses
-    // would expire before their file is sent. A single file goes back to the line, to be sent without such a place.
+    // Only a few threads at a time may create files together. Otherwise too many files would get an address, and some
+    // addresses would expire before their file is sent. If no other file was found, this one goes back to the line.
+    // While it is sent, another thread may create files together.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }
@@ -97,7 +99,7 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
-} catch (...) {  // files that had a run have failed, and the others aren't in the line any more
+} catch (...) {  // files that had a run have failed; the others must go back to the line, or nobody would send them
     queues().goOnApart(Direction::Up, tasks);
     throw;
 }
@@ -112,15 +114,15 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
     }
     quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
         const FilePtr task = runs[index]->task();
-        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // it uses the same run
+        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // it takes the same run
         runs[index]->giveBack();
         queues().goOnApart(Direction::Up, {task});
     });
 }
 
-// This thread has the run of every file in the group. Files whose content the service had already are finished. This
-// thread also sends tiny files that have got an address. All others go on one by one, and ask for an address if they
-// have none.
+// Goes on after the common request for the files of the group. This thread already has their runs, and take() returns
+// them. Files whose content the service had are finished. This thread also sends tiny files that have got an address.
+// All others go on one by one, and ask for an address if they have none.
 void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {
@@ -144,7 +146,7 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSh
         others.append(task);
     }
     queues().goOnApart(Direction::Up, others);
-    // The destructor tells the host last, because a hook of the host may wait for the other files.
+    // The destructor of `ends` tells the host, after sendAhead(): a hook of the host may wait for the tiny files.
     UploadEnds ends;
     if (!there.isEmpty()) ends.endSent(there);
     sendAhead(tiny);

@@ -22,7 +22,8 @@ TaskQueueManager::TaskQueueManager()
                   [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
     // Ends the pools even if a host uses the disk managers without a façade. If there is a façade, its loops must end
-    // first. Steps run in the order of their registration, so AwaitWork is registered only when the end has begun.
+    // first, but it may register its steps after this constructor. So the step that waits for the pools is registered
+    // only when the process ends: then it runs after those of the façade.
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         const auto hasEnded = [] { return instance()->stopAllPools(); };
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {
@@ -118,7 +119,7 @@ bool TaskQueueManager::hasOtherUploadActivity(const QString& key) const {
                        [&key](const FilePtr& task) { return task->nodeType == NodeFile && task->getlsid() != key; });
 }
 
-// ---- flags ----
+// ---- gates ----
 
 static void setGate(Gate gate, bool isShut) {
     isShut ? book().shut(gate) : book().open(gate);
@@ -139,7 +140,7 @@ void TaskQueueManager::addStopUploadKey(const QString& seqNo) {
     if (!seqNo.isEmpty() && !keys->contains(seqNo)) keys->append(seqNo);
 }
 
-// ---- folders whose record is missing ----
+// ---- upload folders without a task ----
 
 void TaskQueueManager::addBlockRepairRequest(const BlockData& request) {
     {

@@ -11,14 +11,14 @@
 #include "transfer/taskresult.h"
 #include "transfer/transferresult.h"
 
-// Small downloads whose bytes have all arrived wait here. Many of them get their final names together, because the disk
-// takes hardly longer for many small files than for one. Then their tasks end together, too, in one step of the book
-// and one transaction.
+// Small downloads whose bytes have all arrived wait here. Many of them get their final names together, because the
+// local disk takes hardly longer for many small files than for one. Then their tasks end together, too, in one step of
+// the book and one transaction.
 
 namespace {
 
-constexpr int MostWaiting = 100;  // many keep their content in memory, and need an open file while they are placed
-constexpr int MostOfHelper = 25;  // placed by one worker, so that all together don't open too many files
+constexpr int MostWaiting = 100;  // files: many are kept in memory, and each is open while it gets its name
+constexpr int MostOfHelper = 25;  // files that a download's thread places with its own; more would open too many
 constexpr int MostTries = 3;
 
 QStringRef folderOf(const Arrival& arrival) { return arrival.finalPath.leftRef(arrival.finalPath.lastIndexOf('/')); }

@@ -21,7 +21,7 @@ bool TaskQueueManager::stopAllPools() {
     transfersEnd().begin();
     const bool haveEnded = visitPools([](auto& pool) { return pool.stop(timeForTransfersEnd()); });
     returnArrivals();
-    endPlaced({});  // otherwise these files would be downloaded again after a restart
+    endPlaced({});  // else files that have their final names already would be downloaded again after a restart
     return haveEnded;
 }
 

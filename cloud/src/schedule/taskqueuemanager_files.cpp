@@ -1,4 +1,4 @@
-// The two lines of waiting files, and files that one request prepares together.
+// The two lines of waiting files. A thread can take several small files from them, to prepare them with one request.
 #include <QScopeGuard>
 
 #include "base/log.h"
@@ -32,7 +32,7 @@ void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
 QSharedPointer<CloudFileBase> TaskQueueManager::waiting(const QString& key) const {
     const FilePtr task = cache().at(key);
     if (!task || task::state(task->status) == task::State::Waiting) return task;
-    if (!task::isOver(task->status)) logFailed(*task);  // a stop may leave 100,000 keys: no lines for them
+    if (!task::isOver(task->status)) logFailed(*task);  // a stop may leave 100,000 keys: don't log them
     return {};
 }
 void TaskQueueManager::logFailed(const CloudFileBase& task) {

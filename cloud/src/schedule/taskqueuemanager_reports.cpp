@@ -43,8 +43,8 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
-// Writes the row first, because the service's answer may get lost: after a kill, the file is reported again, and no
-// second one is created.
+// First writes the row, which has the file's id at the service. If the process is killed before the answer arrives, the
+// next one reports this file again, instead of creating a second one.
 qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
     if (!isWanted(entry)) return task::StopRequested;
     const Patience patience([&entry] { return entry->run->isRevoked(); }, Patience::Harmless, tries);
@@ -62,8 +62,8 @@ qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
     return code;
 }
 
-// Each file gets several tries, because all of its bytes are there. If they haven't helped one file, the trouble seems
-// to last. Then the others get only one try, because later reports wait for this thread.
+// Each report gets several tries, because all bytes of the file are at the service. If these tries haven't helped one
+// file, the next ones get only one try: the trouble seems to last, and later reports wait for this thread.
 void reportEach(const Entries& entries, UploadEnds& ends) {
     int tries = Patience::Tries;
     for (const UploadCompletePtr& entry : entries) {
@@ -90,8 +90,8 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     const auto report = [&tasks] { return PdsDiskManager::current().batchUploadComplete(tasks); };
     qint64 code = task::codeOf(report);
     if (code != 0) {
-        // The service may complete the files all the same. So the rows are written: after a kill, the files are
-        // reported again, and no second ones are created.
+        // The service may have completed the files all the same. So their rows are written, with their ids there: after
+        // a kill, the files are reported again, instead of created a second time.
         CloudDiskCache::instance()->rows().nowNoted(tasks);
         const bool goesOn = ProcessEnd::sleep(PauseBeforeRetry);
         // When another user logs in, all runs are revoked. The report mustn't be repeated then, because it would use

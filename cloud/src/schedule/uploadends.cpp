@@ -16,7 +16,7 @@
 
 namespace {
 
-// Counts for each task (by lsid) how often in a row its file has changed while it was sent.
+// How often in a row sendAgain() was called for each task (by lsid).
 Guarded<QHash<QString, int>>& spoiltUploads() { return lasting<spoiltUploads>(); }
 void forgetSpoilt(const QVector<TaskRunPtr>& runs) {
     const auto times = spoiltUploads().hold();
@@ -41,7 +41,7 @@ void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
     forgetSpoilt(runs);
-    // This comes after the ends are stored. Otherwise, after a kill in between, the files would be sent again.
+    // Forget the parts only after the ends are stored. Otherwise, a kill in between would cause a second upload.
     if (code == 0) forgetParts(runs);
     for (int i = 0; i < runs.size(); i++) m_ended.append({runs[i]->task(), code, endings[i]});
 }

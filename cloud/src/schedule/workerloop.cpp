@@ -7,7 +7,7 @@
 constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // if memory ran out, some may be free again after this time
 
 WorkerLoop::WorkerLoop(QObject* parent) : QObject(parent) {
-    setAutoDelete(false);  // the owner deletes the loop, because others may still use it
+    setAutoDelete(false);  // the owner deletes the loop, because other threads may still use it
 }
 
 void WorkerLoop::setStopRequested(bool stop) {

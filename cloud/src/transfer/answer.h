@@ -12,7 +12,7 @@ public:
     bool parse(const QByteArray& text);
 
     int status() const { return code; }
-    bool has(const char* name) const { return fields.contains(name); }  // the name in lower case
+    bool has(const char* name) const { return fields.contains(name); }  // name: in lower case
     QByteArray field(const char* name) const { return fields.value(name); }
 
     qint64 bodySize() const;  // -1: unknown, for example because the body comes in chunks

@@ -8,7 +8,8 @@
 
 namespace {
 constexpr qint64 clearTextSize = 64 * 1024;  // fits into the processor's cache
-// TLS may already have read this much of an incomplete record from the socket.
+// TLS may already have read this much of an incomplete record. These bytes are no longer in the socket, so
+// setWakeSize() subtracts them.
 constexpr qint64 recordRest = 17 * 1024;
 
 QAbstractSocket::SocketError socketError(int systemError) {

@@ -9,13 +9,13 @@
 namespace diskpacing {
 
 struct Slowness {
-    int pressure = 0;       // in percent
+    int pressure = 0;       // 0 (no trouble) to 100 (overloaded)
     qint64 cooldownMs = 0;  // how long this pressure is remembered
     qint64 sleepMs = 0;     // pause before the next batch
 };
 
 Slowness afterBatch(qint64 costMs);
-int whileWriting(qint64 batchAgeMs);  // returns the pressure in percent
+int whileWriting(qint64 batchAgeMs);  // returns the pressure
 
 qint64 batchBytes(int pressure);          // maximum size of one batch
 qint64 leastSleepMs(int pressure);        // shortest pause after a batch, even after a fast one

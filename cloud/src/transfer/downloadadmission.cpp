@@ -189,8 +189,8 @@ void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision)
             GetPathDiskBusyPercent(path.toStdString(), &decision.diskNumber, &decision.diskQueueDepth);
 }
 
-// The first download of its size class may always start. Otherwise small files would have to wait for large ones, or
-// large files for small ones. A file above limits::LargestFreeFile is large.
+// A large file may always start if no other large file is being downloaded, and a small one if no other small one is.
+// Otherwise small files could wait for large ones, or the reverse. Files above limits::LargestFreeFile are large.
 DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned activeLimited, unsigned activeTotal) {
     DownloadHddAdmission result;
     const qint64 start = nowMs();
@@ -224,7 +224,8 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
     result.diskBusyHighMs = adaptive.diskBusyHighMs;
     result.limitReason = adaptive.reason;
 
-    // If the disk's limit isn't lower than the user's, the user's limit is enough: it counts every file of this size.
+    // If the disk allows as many large downloads as the user, there is nothing to check: the queue of downloads
+    // already keeps to the user's limit.
     result.baseLimit = adaptive.limit < base;
     result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
     if (!result.throttleAll && !result.baseLimit) return result;

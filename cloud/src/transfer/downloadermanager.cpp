@@ -160,8 +160,8 @@ bool DownloaderManager::makeDurable() { return writeThrough(m_file); }
 
 bool DownloaderManager::canLast() const { return !m_remoteLength->isShorter(); }
 
-// Corrects the records after the run. No byte counts as done if the partial file was deleted or replaced, or if bytes
-// of another version of the remote file may be in it.
+// Corrects the slices' progress after the run. No byte counts as done if the partial file was deleted or replaced, or
+// if bytes of another version of the remote file may be in it.
 void DownloaderManager::end(int result) {
     const bool isProgress = isInPlace(m_file) && !m_hasForeignBytes;
     const qint64 length = isProgress && (canLast() || result == TransferResult::Success) ? m_file.size() : 0;

@@ -43,7 +43,7 @@ QCryptographicHash::Algorithm algorithmOf(const DownloadSource& source) {
     return knownAlgorithm(source).value_or(QCryptographicHash::Sha256);
 }
 
-// Returns the file's stamp without the time changedNs, because renaming the file has changed that, too.
+// Returns the file's stamp, but with changedNs = 0, because renaming a file changes this time.
 FileStamp stampWithoutName(const QFile& file) {
     FileStamp stamp = fileStamp(file.handle());
     stamp.changedNs = 0;
@@ -140,9 +140,9 @@ int DownloadInProgress::open() {
         // already, isn't in its old place, and we mustn't touch it.
         isUnlocked = isOnWindowsShare(file);
         const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
-        // This can be an old file of the user that was to be replaced: the process was killed when the new file had
-        // just got its name. Only this name is deleted. We don't write into the file, because it may have other names
-        // (hard links).
+        // This can be a user's file that an earlier run was replacing: the process was killed when the two files had
+        // just exchanged their names. Only this name is deleted. We don't write into the file, because it may have
+        // other names (hard links).
         if (isOurs && !isNew && mayReplace({}, stampWithoutName(file))) {
             QFile::remove(file.fileName());
             file.close();
@@ -188,8 +188,8 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
     const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
     QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     if (slices.size() != rows.size()) return false;  // the rows are from another plan
-    // After a loss of power the rows may be older than the file, and may count bytes that it no longer has: the
-    // download was begun again in between. The file has gaps there. So a slice's progress ends at the first gap.
+    // After a loss of power, these may be old rows of a download that was begun again later. Then they count bytes that
+    // the new file doesn't have: it has gaps there. So a slice's progress ends at the first gap.
     qint64 gap = 0;
     for (int index = 0; index < rows.size(); ++index) {
         SliceDownloadInfo& slice = slices[index];
@@ -246,7 +246,7 @@ int DownloadInProgress::writeNamed() {
     if (!writeFileAt(file.handle(), &bytes, 1, 0)) return TransferResult::NoRoomForFile;
     unwritten.reset();
     if (!isGivenUp || !isGivenUp()) return TransferResult::Success;
-    discard();  // the user's stop may have come before this file existed
+    discard();  // a stop that came before this file existed couldn't delete it
     return TransferResult::StopRequested;
 }
 
@@ -265,8 +265,8 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     if (!isInPlace(file) || !isGone(wanted)) return false;
     makeUsual(file);
     if (moveFile(file.fileName(), wanted, false)) return true;
-    // Another file may have got the name just now. We may replace it later, and if it is private, other users mustn't
-    // read the new content either.
+    // Another file may have got the name just now, and this download may replace it. If that file is private, other
+    // users mustn't read the new content either.
     makePrivate(file);
     return false;
 }
@@ -317,7 +317,7 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
         digest = digestFile(request);
     }
     if (digest.outcome == FileDigest::Stopped) return TransferResult::StopRequested;
-    if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // the bytes may still be right
+    if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // keeps the file: its bytes may be right
     if (hasHash(source, digest.text)) return TransferResult::Success;
     CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile hash not match. local hash = " << digest.text
                                << ", cloud hash = " << source.contentHash;

@@ -83,7 +83,7 @@ private:
     using Lock = std::lock_guard<std::mutex>;
     using Place = std::pair<qint64, qint64>;  // the group, and a number that orders the keys in the group
     using Line = std::map<Place, QString>;
-    using Next = const Line::value_type*;                         // null if there is none
+    using Next = const Line::value_type*;                         // the next key in a line, or null
     enum Group : qint64 { ToOpen, Alone, BackInFront, Folders };  // Folders + n is the group of folder n
     using Sizes = std::bitset<3>;
     enum Size { Gathering, Small, Large };

@@ -77,8 +77,8 @@ public:
     }
 
 protected:
-    // For constructors of stores: calls `make`, which creates the tables. If it returns false, later uses of the store
-    // call it again: at the first start, the disk may be too full for tables.
+    // Constructors of stores pass `make`, which creates the tables. If `make` returns false, for example because the
+    // disk is full, later uses of the store call it again.
     void makeTables(std::function<bool()> make);
 
     friend class DbTransaction;

@@ -218,8 +218,8 @@ public:
         return set;
     }
 
-    // Writes the record's present values of the selected columns into its row. This is the row with the record's own
-    // value of keyColumn. Returns false in the same cases as change(), and if the record's class lacks a field.
+    // Writes the selected fields of the record into its row, which is found by the record's value of keyColumn. Returns
+    // false in the same cases as change(), and if the record's class lacks a field.
     bool store(DbBase& db, const Record& record, const QVector<int>& selectors, const QString& keyColumn) const {
         QVector<int> places;
         for (const int selector : selectors) {

@@ -21,8 +21,8 @@ struct CLOUD_API FileDigestRequest {
     QCryptographicHash::Algorithm algorithm = QCryptographicHash::Sha256;  // or Sha1, Md5
     // How many bytes to hash, from the start of the file. If the file is shorter, there is no digest.
     qint64 size = WholeFile;
-    // Not 0: FileDigest::partStarts gets the hash's inner state at the start of each part. Must be a multiple of
-    // ChainedHash::BlockSize.
+    // If this isn't 0, FileDigest::partStarts gets the hash's inner state at the start of each part. Must be a multiple
+    // of ChainedHash::BlockSize.
     qint64 partSize = 0;
     bool withMd5 = false;
     // True: only the caller writes to the file, and doesn't do so now. Then digestFile() doesn't wait if the file was

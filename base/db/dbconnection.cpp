@@ -130,7 +130,7 @@ bool isDamaged(const QString& path, sqlite3* handle, int code) {
 }
 
 struct Disk {
-    bool takesLog = true;  // files can be mapped for writing, which a shared log needs
+    bool takesLog = true;  // processes can share a log: files can be mapped for writing
     bool keepsOldBytes = false;
 };
 // If the file can't be opened for writing, returns the defaults: SQLite can't write to the file either.
@@ -422,8 +422,8 @@ int DbConnection::totalChanges() {
 }
 
 // Committed changes are in the log, so only the log has to be written through to the disk. Other threads can use the
-// database meanwhile. The first flush also moves the log into the file, because that puts the log's directory entry on
-// the disk.
+// database meanwhile. The first flush also moves the log into the file. That puts the log's directory entry on the
+// disk, without which a power cut could lose the whole log.
 bool DbConnection::flush() {
     {
         std::lock_guard lock(*this);

@@ -135,8 +135,8 @@ bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     return true;
 }
 
-// Copies a table from its first row on, and continues behind each damaged part. If that takes too long or finds no
-// readable row, copies the rest backwards, from the last row to the damaged part. Returns false if the new file has no
+// Copies a table from its first row on, and continues behind each damaged part. If finding the next readable row takes
+// too long or fails, copies the rest backwards, from the last row to the damage. Returns false if the new file has no
 // room.
 bool copyTable(File& from, File& to, const QString& table, const QDeadlineTimer& patience) {
     sqlite3_int64 place = 0;

@@ -27,8 +27,7 @@ bool AsyncTaskQueue::addTask(std::function<void()> job) {
     return false;
 }
 
-// Runs the job and then counts it as done, also if it throws. Everything that the job holds is freed before it is
-// counted.
+// Runs the job, destroys it, and then counts it as done, also if it has thrown.
 void AsyncTaskQueue::runAndCount(std::function<void()> job) {
     const auto count = qScopeGuard([this] {
         std::lock_guard lock(mutex);

@@ -1,7 +1,8 @@
 #pragma once
 // Lets threads wait until a condition is true. Each thread that may have changed the condition calls ring():
 //
-//     bell.await([&] { return !queue.isEmpty() || isStopped; });   // queue.put(...); bell.ring();
+//     bell.await([&] { return !queue.isEmpty() || isStopped; });   // on the thread that waits
+//     queue.put(...); bell.ring();                                 // on another thread
 //
 // await() runs the test on the waiting thread, without a lock: first at the start, and again when another thread has
 // called ring(). Any thread may call any member.

@@ -28,7 +28,7 @@ private:
     const QSharedPointer<ProduceQueue> queue;
     const std::function<void(int)> work;
     std::atomic<int> current{-1};
-    // The queue's mutex guards these two.
+    // The queue's mutex guards `turn` and `stopped`.
     QString turn;  // the current id as a key of the queue's Turns; empty if the consumer has no place there
     bool stopped = false;
 };

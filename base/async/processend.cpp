@@ -81,9 +81,9 @@ void endBeforeStatics() {
     if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
 }
 
-// When the process exits, exit handlers and destructors of static objects run in one sequence, the newest first. So an
-// exit handler may run after the destruction of newer objects that jobs still use. Thread-local objects of the main
-// thread are destroyed before all of these. So this object begins the end in time.
+// Ends the background work in time when the process exits. Exit handlers and destructors of static objects run in one
+// sequence, the newest first. So an exit handler could run after the destruction of newer objects that jobs still use.
+// Thread-local objects of the main thread, like this one, are destroyed before all of these.
 struct MainThreadEnd {
     ~MainThreadEnd() { endBeforeStatics(); }
 };
@@ -99,9 +99,9 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
         std::lock_guard lock(state().mutex);
         state().steps.push_back({stage, std::move(step)});
     }
-    // If another thread than the main one calls exit(), `end` of the main thread isn't destroyed, and this exit handler
-    // begins the end instead. It is registered again for each step: so it runs before the destruction of all static
-    // objects that exist now. Its later calls find nothing left to do.
+    // If another thread than the main one calls exit(), MainThreadEnd isn't destroyed. Then this exit handler ends the
+    // background work. It is registered again for each step, so that it runs before the static objects that exist now
+    // are destroyed. Its later calls find nothing left to do.
     std::atexit(endBeforeStatics);
 }
 

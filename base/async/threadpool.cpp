@@ -16,9 +16,8 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
 namespace {
-// The calls of ThreadPool::stop() that are running now. If a job stops another pool, it waits for the jobs there. One
-// of them may be stopping the first job's pool at the same time. This list shows that, so that they don't wait for each
-// other for ever.
+// The calls of ThreadPool::stop() that are running now. A job of pool A may stop pool B while a job of B stops A. This
+// list shows that, so that the two jobs don't wait for each other for ever.
 class StopCalls {
 public:
     struct Call {
@@ -30,8 +29,7 @@ public:
     std::condition_variable changed;  // notified when a call is added or a worker ends
     std::list<Call> calls;
 
-    // Returns true if the worker is stopping this pool. Also true if it is stopping another pool with a job that is
-    // stopping this one, and so on.
+    // Returns true if `worker` is stopping `pool`, or a pool in which a job is stopping `pool`, and so on.
     bool leadsTo(const ThreadPool* pool, boost::thread::id worker) const {
         std::vector<const ThreadPool*> reached;
         const auto follow = [&](const Call& call) {
@@ -58,10 +56,9 @@ struct ThreadEnd {
     ~ThreadEnd() { comes.set_value(); }
 };
 
-// Called if a job of the pool ends the process, for example because it calls a hook and the host calls
-// ProcessEnd::begin() there. The pool can't wait for this job, which goes on afterwards. So the job is reported as left
-// running, and the exit waits for its thread as long as time is left. If this thread itself calls exit(), there is
-// nothing to wait for.
+// Reports the calling job as left running. This is for a job that ends the process itself, for example because it calls
+// a hook and the host calls ProcessEnd::begin() there. No step can wait for this job. So the exit waits for its thread,
+// as long as time is left, unless this thread itself calls exit().
 void leaveThisJobRunning() {
     thread_local const ThreadEnd end;
     ProcessEnd::leaveRunning([job = currentThreadId(), end = end.isHere] {
@@ -215,15 +212,15 @@ void ThreadPool::runNextJob(Lock& lock) {
     runCaught(std::move(job));
     lock.lock();
     --running;
-    // Also with one job left: if a job of this pool ends the process, it waits for all others in endWithProcess().
+    // If one job is left, it may be the one that ends the process. It waits for all others in endWithProcess().
     if (running <= 1) becameIdle.notify_all();
 }
 
-// Runs the job and frees what it holds before it counts as done. So the pool's owner can wait for the job and then
-// destroy what it used.
+// Runs the job, and destroys it before it counts as done. So the pool's owner can wait for the job, and then destroy
+// what it used.
 //
-// `last` is a local variable of the try block, so that it is destroyed before an exception is caught. A TaskRun that
-// the job holds then notices the exception, and its task fails.
+// If the job throws, `last` is destroyed before the exception is caught, because it is a local variable of the try
+// block. So if the job owns a TaskRun, its destructor notices the exception, and the task fails.
 void ThreadPool::runCaught(std::function<void()> job) const {
     try {
         const auto last = std::move(job);
@@ -255,7 +252,7 @@ bool ThreadPool::stop(milliseconds limit) { return stopUntil(steady_clock::now()
 
 bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     {
-        // Destroyed after the unlock, because the destructors of what these jobs hold may call the pool.
+        // These jobs are destroyed after the unlock, because the destructors of objects in them may call the pool.
         std::deque<std::function<void()>> discarded;
         std::lock_guard lock(mutex);
         stopping = true;

@@ -25,9 +25,9 @@ class thread;
 
 class CLOUD_API ThreadPool {
 public:
-    // idleWaitMs: how long an added worker waits for its next job before it ends; 0 means 500 ms. A maximum below the
-    // minimum is raised to the minimum. The workers' thread names begin with `name`, or with "boostThreadPool" if it is
-    // null.
+    // idleWaitMs: how long a worker beyond the minimum waits for its next job before it ends; 0 means 500 ms. A maximum
+    // below the minimum is raised to the minimum. The names of the worker threads begin with `name`, or with
+    // "boostThreadPool" if it is null.
     ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name = nullptr);
     virtual ~ThreadPool();
     ThreadPool(const ThreadPool&) = delete;
@@ -79,10 +79,10 @@ private:
     using Workers = std::list<boost::thread>;
     using Lock = std::unique_lock<std::mutex>;
 
-    // The caller of these holds `mutex`.
+    // The caller of the functions in this block holds `mutex`.
     void startWorker(Kind kind);  // throws if the thread can't be created
     bool needsWorker() const;
-    int addWorker(std::string& failure);  // if the thread is refused, has ThreadRetries ask again
+    int addWorker(std::string& failure);  // if the system refuses the thread, ThreadRetries asks again later
     bool hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
     bool waitForJob(Lock& lock, Kind kind);  // false: the worker has to end
     void runNextJob(Lock& lock);

@@ -14,8 +14,8 @@ std::thread startThread(std::function<void()> work) {
         try {
             return std::thread(work);
         } catch (const std::system_error&) {
-            // While the process ends, sleep() returns at once. But then other threads end soon, so that a later try
-            // succeeds.
+            // While the process ends, sleep() doesn't wait, so this loop tries again at once. That doesn't take long,
+            // because other threads are ending.
             if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) std::this_thread::yield();
         }
     }
@@ -24,14 +24,13 @@ std::thread startThread(std::function<void()> work) {
 void startThread(QThread& thread) {
     const auto start = [&thread] {
         thread.start();
-        // The new thread opens a file for its event loop. useFreeFiles() keeps other new threads from the free files
-        // only until this function returns, so it waits for that.
+        // Waits until the new thread has opened the file descriptors for its event loop. As soon as `start` returns,
+        // useFreeFiles() lets other new threads take the free ones.
         while (thread.isRunning() && !thread.eventDispatcher()) std::this_thread::yield();
     };
     for (int failures = 1;; failures++) {
-        // A process may have only so many files open. Qt ends the process if a new thread finds no free one. So the
-        // first tries start the thread only if many files are free. Later tries are content with a few, because some
-        // processes never have more.
+        // Qt ends the process if a new thread finds no free file descriptor. So the first tries start the thread only
+        // if many are free. Later tries need fewer, because some processes never have many.
         constexpr int Patient = 5;
         useFreeFiles(failures < Patient ? SomeFreeFiles : FewestFreeFiles, start);
         if (thread.isRunning() || thread.isFinished()) return;

@@ -1,7 +1,7 @@
 #pragma once
-// The system may refuse to create a thread, for example because there are too many. Then this class asks again a little
-// later for each pool that needs the thread. Otherwise the pool's waiting jobs would have to wait until another job is
-// added. ThreadRetries has a thread of its own, which is created early: later the system might refuse that one, too.
+// If the system refuses a thread to a pool, for example because there are too many, this class asks again a little
+// later. Otherwise the pool's waiting jobs would have to wait until another job is added. ThreadRetries has a thread of
+// its own, which is created early: later the system might refuse that one, too.
 //
 // Any thread may call any member. A pool holds its mutex during these calls, except during forget().
 #include <chrono>
@@ -16,8 +16,8 @@
 class QThread;
 class ThreadPool;
 
-// These start a thread that belongs to no pool. They try until the system grants the thread. The one for a QThread
-// gives up when the process ends.
+// Starts a thread that belongs to no pool. If the system refuses it, startThread() tries again until it succeeds. Only
+// for a QThread, it gives up when the process ends.
 CLOUD_API std::thread startThread(std::function<void()> work);
 void startThread(QThread& thread);
 

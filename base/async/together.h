@@ -19,8 +19,8 @@
 template <class Item>
 class Together {
 public:
-    // Returns when serve(items) has returned for a list that contains this item, on this thread or on another one.
-    // Throws what that call has thrown. No lock is held during serve().
+    // Returns when this thread or another one has called serve() with a list that contains this item. Throws what that
+    // call has thrown. No lock is held during serve().
     template <class Serve>
     void add(Item item, Serve serve) {
         std::exception_ptr thrown;
@@ -48,7 +48,7 @@ public:
         m_isServing = false;
         lock.unlock();
         m_isServed[mine % 2].notify_all();
-        // Only one thread has to wake up for the next round: it serves the others, which go on sleeping.
+        // Wakes only one thread of the next round. It does the work for the others, which go on sleeping.
         m_isServed[(mine + 1) % 2].notify_one();
         throwOn(thrown);
     }
@@ -65,7 +65,7 @@ private:
     static constexpr std::chrono::milliseconds LongestWait{1};
 
     std::mutex m_mutex;  // guards everything below
-    // m_isServed has one condition for the current round and one for the next: that of round n is at n % 2.
+    // The threads of round n wait for m_isServed[n % 2]. So the current round and the next one have a condition each.
     std::condition_variable m_isServed[2], m_hasCome;
     std::vector<Waiting> m_next;
     size_t m_lastSize = 1;

@@ -149,7 +149,7 @@ QString Turns::take() {
     return key;
 }
 
-// ---- who works ----
+// ---- threads and places ----
 
 Turns::Sizes Turns::sizesThatMay() const {
     if (int(m_turns.size()) >= m_places.all()) return {};
@@ -195,7 +195,7 @@ void Turns::callThread() {
 }
 
 void Turns::work() {
-    const auto callOther = qScopeGuard([this] { callThread(); });  // if m_work throws, other keys may still wait
+    const auto callOther = qScopeGuard([this] { callThread(); });  // if m_work throws, a new job does the other keys
     const auto next = [this] {
         Lock lock(m_mutex);
         return m_openers > 0 ? takeTurn() : QString();
@@ -206,7 +206,7 @@ void Turns::work() {
         try {
             m_work(key);
         } catch (...) {
-            // Maybe m_work has thrown before it took the task. Without this, nobody would work on the task any more.
+            // m_work may have thrown before it took the task's run. Then the task still waits, so its key must, too.
             ProcessEnd::sleep(PauseAfterThrow);
             put({key});
             throw;

@@ -9,7 +9,7 @@
 // - Large files can use only some of the places. While these are taken, smaller files overtake them.
 //
 // A key only says that there may be work, so the thread that gets it has to check. A thread can take more small files
-// along (takeSmall()). Those that it doesn't work on, it puts back in front of the line. Threads are started when a key
+// along (takeSmall()). It puts those that it doesn't transfer back in front of the line. Threads are started when a key
 // may begin, and end after a minute without work.
 //
 // Any thread may call any member. The lock is never held during a call of KindOf or Work.
@@ -59,9 +59,9 @@ public:
     QStringList keys() const;         // in any order
     QStringList takeSmall(int most);  // takes small files that the calling thread transfers, too; they need no places
     QString takeNow();                // takes the first key, even if no place is free; empty if there is none
-    QString take();                   // the same, but waits for a key; empty after stop()
+    QString take();                   // like takeNow(), but waits for a key; empty after stop()
 
-    // ---- who works ----
+    // ---- threads and places ----
     // The threads of this object work while open() has been called more often than close(). After the last close(),
     // work that has begun goes on, and the other keys keep waiting.
     void open();
@@ -83,7 +83,7 @@ private:
     using Lock = std::lock_guard<std::mutex>;
     using Place = std::pair<qint64, qint64>;  // the group, and a number that orders the keys in the group
     using Line = std::map<Place, QString>;
-    using Next = const Line::value_type*;                         // null if there is none
+    using Next = const Line::value_type*;                         // the next key in a line, or null
     enum Group : qint64 { ToOpen, Alone, BackInFront, Folders };  // Folders + n is the group of folder n
     using Sizes = std::bitset<3>;
     enum Size { Gathering, Small, Large };
@@ -99,13 +99,13 @@ private:
         qint64 folder;
     };
 
-    // The caller of these holds m_mutex.
+    // The caller of the functions in this block holds m_mutex.
     Next first(const Sizes& sizes, qint64 group, qint64 lastGroup) const;
     Next firstOf(qint64 folder, const Sizes& sizes) const { return first(sizes, Folders + folder, Folders + folder); }
     Next nextInFolders(const Sizes& sizes) const;
     Next next(const Sizes& sizes) const;
     Sizes sizesThatMay() const;
-    QString take(const Sizes& sizes, bool hasTurn = false);  // empty if no key fits
+    QString take(const Sizes& sizes, bool hasTurn = false);  // hasTurn: the key gets a place. Empty if no key fits
     QString takeTurn();
     void goOnWith(qint64 folder);
     void leave(const QString& key);
@@ -122,7 +122,7 @@ private:
     QHash<QString, Waiting> m_waiting;
     qint64 m_front = 0, m_back = 0;
     Places m_places;
-    std::vector<Turn> m_turns;     // the oldest first
+    std::vector<Turn> m_turns;     // the keys that have a place, the oldest first
     bool m_isFoldersTurn = false;  // true: a file in a folder is next, even if single files wait
     qint64 m_folder = NoFolder;    // the current folder: its files go before those of other folders
     std::chrono::steady_clock::time_point m_folderSeen;  // when a file of the current folder last began or ended

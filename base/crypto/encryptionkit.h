@@ -15,7 +15,7 @@ public:
 
     // Changes the public RSA key from the service's form into the PEM text that public_encrypt_rsa() needs. The service
     // sends Base64, with or without the "BEGIN" and "END" lines. If that isn't a valid key, `key` becomes empty. The
-    // int has no effect.
+    // second parameter is ignored.
     void makeNetKey(QString& key, int = 1) const;
 
     // Returns 0, or 1 on failure, for example if the text is too long for the RSA key.

@@ -9,8 +9,8 @@ class CLOUD_API QAESEncryption {
 public:
     enum Error { None = 0, KeyRefused = 1, VectorRefused = 2, CipherFailed = 3 };
 
-    // Return None, or an error and leave `out` as it was. Only the first 16 bytes of `iv` are used; a shorter one is
-    // refused.
+    // Both functions return None, or an error: then `out` stays as it was. Only the first 16 bytes of `iv` are used; a
+    // shorter one is refused.
     static int aes_cbc_ecrypt(const QByteArray& in, const QByteArray& key, const QByteArray& iv, QByteArray& out);
     static int aes_ecb_ecrypt(const QByteArray& in, const QByteArray& key, QByteArray& out);
 };

@@ -17,14 +17,14 @@ public:
     DbBase(const DbBase&) = delete;
     DbBase& operator=(const DbBase&) = delete;
 
-    // Sets where the library keeps its databases, for stores that are created afterwards. Until it is called, that is
-    // the application's data folder (QStandardPaths::AppDataLocation).
+    // Sets where the library keeps its databases, for stores that are created afterwards. The default is the
+    // application's data folder (QStandardPaths::AppDataLocation).
     static void setDataFolder(const QString& path);
     static QString dataFolder();
 
     bool isOpen() const { return connection->isOpen(); }
     // True while the file can't be opened yet or a table isn't complete, for example because the disk is full. Later
-    // uses of the store try again. False if that is useless, as with a wrong password.
+    // uses of the store try again. False also after a final failure, such as a wrong password.
     bool isUnfinished() const { return !isReady; }
     SqlDatabase db() const {
         getReady();
@@ -64,8 +64,8 @@ public:
         std::unique_lock<DbConnection> lock;
     };
     [[nodiscard]] static FileLock holdFile(const QString& name, const QString& folder);
-    // True if the calling thread has locked the database: by hold(), a transaction or a query with rows left. Then it
-    // mustn't wait for another thread that may need the database.
+    // True if the calling thread has locked the database: by hold(), a transaction or a query with rows left. Then this
+    // thread mustn't wait for another one that may need the database.
     bool isHeldHere() const { return connection->isHeldHere(); }
 
     bool blockExec(const QString& statement);
@@ -77,8 +77,8 @@ public:
     }
 
 protected:
-    // For constructors of stores: calls `make`, which creates the tables. If it returns false, later uses of the store
-    // call it again: at the first start, the disk may be too full for tables.
+    // Constructors of stores pass `make`, which creates the tables. If `make` returns false, for example because the
+    // disk is full, later uses of the store call it again.
     void makeTables(std::function<bool()> make);
 
     friend class DbTransaction;
@@ -99,7 +99,7 @@ private:
 };
 
 // A transaction that is undone on destruction, unless commit() was called. Inner transactions that were begun but never
-// ended are undone in any case.
+// ended are undone by commit(), too.
 class CLOUD_API DbTransaction {
 public:
     explicit DbTransaction(DbBase& store);

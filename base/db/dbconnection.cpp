@@ -38,8 +38,8 @@ constexpr int usedLogPages = reservedLogBytes / pageBytes / 8;
 constexpr int roomIsKnownMs = 100;
 // Up to this size, a file is checked for damage whenever it is opened. That takes some milliseconds.
 constexpr qint64 alwaysCheckedBytes = 2 << 20;
-// A file with this suffix says that the database couldn't be read somewhere: all of it is checked when it is next
-// opened.
+// If a file with this suffix lies beside the database, a page couldn't be read. Then all pages are checked when the
+// database is next opened.
 const char* const doubtSuffix = ".doubt";
 
 // readFirstPage fails if the password doesn't fit, so it runs before anything is written. For a new file, makeFirstPage
@@ -100,8 +100,8 @@ void reserve(const QString& path, int bytes) {
     if (file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(file.handle(), 0, bytes);
 }
 
-// Reserves room in the database file for the rows that come into the log next. Without it, a full disk would keep the
-// log from being moved into the file, and the log could only grow.
+// Reserves room at the end of the database file, so that the log can be moved there even if the disk is full. Otherwise
+// the log could only grow.
 void letFileGrow(sqlite3* handle) {
     sqlite3_int64 size = 0;
     const auto read = [](void* size, int, char** values, char**) {
@@ -122,7 +122,7 @@ bool isErased(const QString& path) {
 
 // `code` is the result of the first read. A large file is checked page by page only if reading it has failed before.
 bool isDamaged(const QString& path, sqlite3* handle, int code) {
-    if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // a page behind the first: the password fits
+    if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // the password fits, but a later page is damaged
     if (code == SQLITE_NOTADB) return isErased(path);
     if (code != SQLITE_OK) return false;
     const bool isDoubtful = QFile::remove(path + doubtSuffix);
@@ -130,10 +130,10 @@ bool isDamaged(const QString& path, sqlite3* handle, int code) {
 }
 
 struct Disk {
-    bool takesLog = true;  // files can be mapped for writing, which a shared log needs
+    bool takesLog = true;  // processes can share a log: files can be mapped for writing
     bool keepsOldBytes = false;
 };
-// If the file can't be opened for writing, the defaults are good enough: no log will be written.
+// If the file can't be opened for writing, returns the defaults: SQLite can't write to the file either.
 Disk diskOf(const QString& path) {
     QFile file(path);
     const bool isOpen = file.exists() ? file.open(QIODevice::ReadWrite) : openDirectly(file);
@@ -221,27 +221,27 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_wal_hook(handle, &DbConnection::logHasGrown, this);
     const bool hasLog = hasLogAfter(handle, disk.takesLog ? "PRAGMA journal_mode=WAL" : "PRAGMA journal_mode");
     if (!hasLog) sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr);
-    // Without a log, SQLite overwrites an old journal with each new one. After a power cut, the journal could be a mix
-    // of both, unless the disk keeps old bytes until the new ones are complete. FULL prevents that.
+    // Without a log, SQLite writes each journal over the previous one. A power cut could then leave a mix of both. FULL
+    // prevents that. It isn't needed if the disk keeps old bytes until the new ones are complete.
     const bool isSafe = hasLog || disk.keepsOldBytes;
     sqlite3_exec(handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
     // Reading creates the log of a new file.
     code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);
-    // Without a free file descriptor, SQLite has no log file. It would crash when it has to empty that log.
+    // CANTOPEN: SQLite found no free file descriptor for the log. With this connection, it would crash when the log has
+    // to be emptied.
     lacksRoom = (code & 0xFF) == SQLITE_CANTOPEN;
     if (lacksRoom) return fails("open", code);
     reserve(path + "-wal", reservedLogBytes);
-    // Files of older versions can have any length. SQLite would only round the length up, without reserving disk space
-    // for it.
+    // Reserves room at the end of the file: an older version may have left none. SQLite itself would only make the file
+    // longer, without reserving disk space.
     if (!isNew) letFileGrow(handle);
     return true;
 }
 
-// Opens a file on a disk where processes can't share a log. The file may still have a log, from another disk or an
-// older version: then that is moved into the file. The log only stays if another process uses it, or if the disk has no
-// room.
+// Opens a file on a disk where processes can't share a log. If the file still has a log, from another disk or an older
+// version, the log is moved into the file. It only stays if another process uses the file, or if the disk has no room.
 int DbConnection::unlockWithoutLog(const QString& password) {
     const int code = unlockFile(password, readAloneAtOnce);
     if ((code & 0xFF) == SQLITE_BUSY) return unlockFile(password, readFirstPage);
@@ -254,10 +254,10 @@ int DbConnection::unlockWithoutLog(const QString& password) {
 int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     close();
     // Makes the files private. Otherwise other users of the machine could read them, or lock them and so block this
-    // process.
-    if (QFile file(path); !file.exists()) openDirectly(file);  // SQLite gives the log the same permissions
+    // process. A missing file is created here, because SQLite gives the log the permissions of the database file.
+    if (QFile file(path); !file.exists()) openDirectly(file);
     for (const char* part : {"", "-wal", "-shm"}) makePrivate(path + part);
-    // NOMUTEX: SQLite needs no lock of its own, as every use of the handle is under ours.
+    // NOMUTEX: SQLite needs no lock of its own, because `mutex` guards every use of the handle.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr)) return code;
     sqlite3_extended_result_codes(handle, 1);
@@ -271,7 +271,7 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 }
 
 bool DbConnection::fails(const char* what, int code) {
-    // Without a log, SQLite opens a journal file for each transaction. That needs a free file descriptor.
+    // CANTOPEN in a transaction: without a log, SQLite opens a journal file, and no file descriptor was free for it.
     const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;
     if (levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
@@ -323,7 +323,7 @@ bool DbConnection::isRoomScarce() {
     lookedForRoom.start();
     VolumeSpace space;
     const bool isScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
-    // When space becomes scarce, begin() shall move the log into the file while there is still room.
+    // The highest number makes begin() move the log into the file now, while there is still room.
     if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();
     return roomIsScarce = isScarce;
 }
@@ -363,8 +363,8 @@ bool DbConnection::execute(const char* statement) {
 bool DbConnection::begin() {
     lock();
     if (levels == 0) {
-        // When disk space is scarce, make room first: a transaction that finds none is lost, and its caller can't
-        // always repeat it. A short log may stay, since emptying it each time would make everybody wait for the disk.
+        // When disk space is scarce, makes room before the transaction begins. If the transaction found the disk full,
+        // it would be lost, and not every caller can repeat it. A short log stays, because emptying it takes long.
         if (isRoomScarce() && logPages > usedLogPages) makeRoom();
         // IMMEDIATE: waits here if another process is writing. Otherwise a write after a read could be refused.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
@@ -372,7 +372,8 @@ bool DbConnection::begin() {
             return false;
         }
     } else if (!isLost() && !execute("SAVEPOINT level")) {
-        // Without a savepoint, this level still counts as begun. Otherwise its end would end the outer transaction.
+        // The savepoint has failed, so the whole transaction will be undone. This level is counted all the same.
+        // Otherwise its commit() or rollback() would already end the outer transaction.
         doomed = true;
     }
     ++levels;
@@ -421,16 +422,16 @@ int DbConnection::totalChanges() {
 }
 
 // Committed changes are in the log, so only the log has to be written through to the disk. Other threads can use the
-// database meanwhile. The first flush also moves the log into the file, because that puts the log's directory entry on
-// the disk.
+// database meanwhile. The first flush also moves the log into the file. That puts the log's directory entry on the
+// disk, without which a power cut could lose the whole log.
 bool DbConnection::flush() {
     {
         std::lock_guard lock(*this);
         if (!opened || levels > 0) return false;
         if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;
     }
-    // checkpoint() may have left changes in the log, so the log is written in any case. On a disk without logs, a
-    // transaction only counts when its journal has been emptied, so that must reach the disk, too.
+    // checkpoint() may have left changes in the log, so the log is written in any case. On a disk without logs, each
+    // transaction ends by emptying its journal. If that doesn't reach the disk, a power cut undoes the transaction.
     return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");
 }
 

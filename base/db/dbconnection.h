@@ -42,7 +42,7 @@ public:
     void lock() { mutex.lock(); }
     bool try_lock() { return mutex.try_lock(); }
     void unlock() { mutex.unlock(); }
-    bool isHeldHere() const { return mutex.isHeldHere(); }  // by the calling thread
+    bool isHeldHere() const { return mutex.isHeldHere(); }  // true if the calling thread has locked it
     bool isWaitedFor() const { return mutex.isWaitedFor(); }
 
     bool begin();
@@ -82,15 +82,15 @@ private:
     bool makeRoom();
     // SQLite calls this after each commit to the log.
     static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);
-    // Runs only the first statement of a text, and keeps it prepared.
+    // Runs a single statement, and keeps it prepared for the next time. Further statements in the text are ignored.
     bool execute(const char* statement);
     // True if the open transaction can't be committed any more. On a full or failing disk, SQLite undoes either the
     // whole transaction or only the statement that failed. Later statements of the transaction must then fail, too.
-    // Otherwise they would be written without the lost part.
+    // Otherwise only a part of the transaction would be committed.
     bool isLost() const;
     bool fails(const char* what, int code);
-    // Called with the result of a statement that has failed. If the disk was full and no transaction is open, makes
-    // room in the log. Returns true if the statement may be tried once more.
+    // `code` is the result of a statement that has failed. If the disk was full and no transaction is open, calls
+    // makeRoom(). Returns true if there is room now, so that the caller can try the statement once more.
     bool hasMadeRoom(int code);
     bool isRoomScarce();
     void endLevel();

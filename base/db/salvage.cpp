@@ -121,7 +121,7 @@ bool canBeRead(File& from, const QString& table, sqlite3_int64 place) {
 // The search doubles its steps, so it may skip a few good rows between damaged ones.
 bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     constexpr sqlite3_int64 Farthest = sqlite3_int64(1) << 40;
-    if (canBeRead(from, table, place)) return true;  // the disk may succeed when it tries again
+    if (canBeRead(from, table, place)) return true;  // a second try may succeed
     sqlite3_int64 damaged = place, step = 1;
     for (; !canBeRead(from, table, place + step); step *= 2) {
         if (step == Farthest) return false;
@@ -135,8 +135,8 @@ bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     return true;
 }
 
-// Copies a table from its first row on, and continues behind each damaged part. If that takes too long or finds no
-// readable row, copies the rest backwards, from the last row to the damaged part. Returns false if the new file has no
+// Copies a table from its first row on, and continues behind each damaged part. If finding the next readable row takes
+// too long or fails, copies the rest backwards, from the last row to the damage. Returns false if the new file has no
 // room.
 bool copyTable(File& from, File& to, const QString& table, const QDeadlineTimer& patience) {
     sqlite3_int64 place = 0;
@@ -169,7 +169,8 @@ bool copyAll(File& from, File& to) {
     QVector<Piece> pieces;
     if (!readPieces(from, pieces) || !to.run("BEGIN IMMEDIATE")) return false;
     for (const Piece& piece : pieces) {
-        // Creating a unique index fails if the damage has left equal values. The new file then lacks this index.
+        // If the damage has left the same value in several rows, their unique index can't be created. Then the new file
+        // lacks it.
         const bool isMade = to.run(piece.sql);
         if (piece.type == "table" && (!isMade || !copyTable(from, to, piece.name, patience))) return false;
     }

@@ -107,7 +107,7 @@ bool SqlQuery::blockExec(const QString& newText) {
     finish();
     lastId = 0;
     changedRows = 0;
-    failed = true;  // until it has run
+    failed = true;  // stays true unless the statement runs
     if (!statement) return false;
 
     std::lock_guard lock(*connection);

@@ -19,7 +19,7 @@
 #include "base/text/wellformed.h"
 
 // Times are stored as seconds since 1970, in 32 bits without a sign. The highest number stands for a time that isn't
-// set or doesn't fit. fromDbSeconds() returns local times, and for that number a valid one in the year 2106.
+// set or doesn't fit. fromDbSeconds() returns local times. It turns the highest number into a valid time in 2106.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
@@ -113,7 +113,7 @@ private:
     std::unique_ptr<DbConnection::Statement> statement;
     std::vector<Value> values;
     bool valuesWereUsed = false;
-    Rows rows = Rows::None;  // FirstWaits and Current: this query holds the lock
+    Rows rows = Rows::None;  // unless this is None, the query holds the database's lock
     bool failed = false;
     qint64 lastId = 0;
     int changedRows = 0;

@@ -66,7 +66,7 @@ struct Plain<QAtomicInt> : Plain<int> {};
 template <class Record>
 struct Field {
     void (*bind)(const Record&, SqlQuery&) = nullptr;                  // binds the record's value to the next "?"
-    void (*read)(Record&, const SqlQuery&, int) = nullptr;             // sets the record's value to the row's
+    void (*read)(Record&, const SqlQuery&, int) = nullptr;             // copies the value from the row to the record
     bool (*assign)(Record&, const QVariant&) = nullptr;                // sets a given value; false: it was the same
     bool (*isIn)(const Record&) = [](const Record&) { return true; };  // whether the record's class has the field
 };
@@ -117,7 +117,8 @@ struct FieldOf {
     }
 };
 
-// A field that is a public member. Give Owner only if a derived record has the member from a second base class.
+// A field that is a public member. Owner is only needed if a class derived from the record has the member from a second
+// base class. Then Owner is that derived class: field<&CloudFolder::totalRecord, CloudFolder>().
 template <auto Member, class Owner = typename MemberTraits<decltype(Member)>::Owner,
           class Conversion = Plain<typename MemberTraits<decltype(Member)>::Type>>
 FieldOf<Owner, Member, Member, Conversion> field() {
@@ -217,8 +218,8 @@ public:
         return set;
     }
 
-    // Writes the record's present values of the selected columns into its row. This is the row with the record's own
-    // value of keyColumn. Returns false in the same cases as change(), and if the record's class lacks a field.
+    // Writes the selected fields of the record into its row, which is found by the record's value of keyColumn. Returns
+    // false in the same cases as change(), and if the record's class lacks a field.
     bool store(DbBase& db, const Record& record, const QVector<int>& selectors, const QString& keyColumn) const {
         QVector<int> places;
         for (const int selector : selectors) {

@@ -13,7 +13,7 @@ static int schemaVersion(DbBase& db) {
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
     for (const ColumnSchema& column : columns) names << column.name;
-    // Leaves out indexes with a condition: SQLite writes them at each change of a row, whichever column has changed.
+    // Indexes with a condition don't count: SQLite writes them at each change of a row, whichever column has changed.
     for (const Index& index : indexes)
         if (index.rows.isEmpty() && index.when != Index::NoMore)
             for (const QString& column : index.columns.split(", "))
@@ -65,8 +65,8 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
         if (!row.hasValueOf(column, values, indexed[column])) found.append(indexed[column]);
     const bool isAlone = isThere && !row.next() && !row.hasFailed();
     if (isAlone && !found.isEmpty()) return found;
-    // Writes all values if there isn't exactly one row, or if nothing would be left to write: an update without values
-    // couldn't show that the file can't be written.
+    // Writes all values if there isn't exactly one row. Also if nothing is left to write, because only a write shows
+    // whether the file can be written.
     found.resize(places.size());
     std::iota(found.begin(), found.end(), 0);
     return found;
@@ -165,8 +165,9 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
-// Drops this table's index with this name. If `rows` isn't empty, an index that has this condition stays. The table is
-// compared here, too, because freeName() may have failed to read the database.
+// Drops this table's index with this name, unless the index already has the condition `rows`. If `rows` is empty, the
+// index is always dropped. The table is compared, too: if freeName() couldn't read the database, another table may have
+// an index with this name.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",

@@ -45,9 +45,8 @@ public:
     // lacks. Failures are logged. Returns false if a column is still missing, for example on a full disk: then the
     // table can't be used yet. An EveryStart index that is missing is tried again at the next start.
     bool bringUpToDate(DbBase& db) const;
-    // The two steps of bringUpToDate(), for a store that has to do something in between. Without all its columns a
-    // table can't be read, but they need hardly any disk space. Without an index it can still be used, so a failure
-    // doesn't stop the other indexes.
+    // The two steps of bringUpToDate(), for a store that has to do something between them. addColumns() returns false
+    // if a column is still missing. A table works without its indexes, so makeIndexes() reports no failure.
     bool addColumns(DbBase& db) const;
     void makeIndexes(DbBase& db) const;
 
@@ -62,8 +61,8 @@ public:
 protected:
     // Returns the position of the column with this selector in select(), or -1.
     int placeOfSelector(int selector) const;
-    // Writes new values into rows. `values` is a query that only carries them and isn't run: it has one value for each
-    // place, then the value of keyColumn.
+    // Changes the rows that have a certain value in keyColumn. The query `values` isn't run. It only holds a new value
+    // for each place, and behind them the value of keyColumn.
     bool update(DbBase& db, const QVector<int>& places, const SqlQuery& values, const QString& keyColumn) const;
 
 private:
@@ -80,7 +79,7 @@ private:
     const QVector<ColumnSchema> columns;
     const QVector<Index> indexes;
     QStringList names;
-    // Places of the columns that are in an index without a condition.
+    // Places of the columns that are in an index without a condition, for worthWriting().
     QSet<int> indexedPlaces;
     // UPDATE statements. Each is found by the places of the columns that it writes, followed by that of its key column.
     mutable Guarded<QHash<QVector<int>, QString>> updateTexts;

@@ -7,7 +7,7 @@
 
 class CLOUD_API EXIFInfo {
 public:
-    int getEXIFInfo(const QString& path);  // 0 if the file has EXIF data, even without time and place
+    int getEXIFInfo(const QString& path);  // 0 if the file has EXIF data, even without time and place; else 1
 
     QString captureTime;  // in the camera's local time, like 2024-05-01T12:30:00; empty if unknown
     bool hasPlace = false;

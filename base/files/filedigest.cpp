@@ -37,7 +37,7 @@ auto timed(qint64& sum, Step&& step) {
     return step();
 }
 
-// Computes the main digest, and notes the hash's inner state at the start of each part.
+// Computes FileDigest::text, and notes the hash's inner state at the start of each part.
 class PartedHash {
 public:
     PartedHash(QCryptographicHash::Algorithm algorithm, qint64 partSize) : hash(algorithm), partSize(partSize) {}
@@ -65,7 +65,7 @@ private:
     const qint64 partSize;
 };
 
-// Computes MD5 on a thread of its own, from the blocks that the main digest uses, too. The destructor stops the
+// Computes FileDigest::md5 on a thread of its own, from the same blocks as FileDigest::text. The destructor stops the
 // reading, so that this thread ends.
 class Md5Beside {
 public:

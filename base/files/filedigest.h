@@ -2,8 +2,8 @@
 // digestFile() reads a file once and computes one or two digests of it. It returns when they are complete. For large
 // files, one thread reads ahead while the caller's thread hashes, and another thread computes the MD5.
 //
-// There is no digest if the file can't be read completely or changes meanwhile: the digest could belong to other
-// content than the upload.
+// There is no digest if the file can't be read completely or changes meanwhile. Otherwise the digest might not fit the
+// bytes that are uploaded later.
 //
 // If the file was changed a moment ago, digestFile() first waits, at most two seconds. Otherwise a further change could
 // leave the same change time and go unnoticed.
@@ -21,8 +21,8 @@ struct CLOUD_API FileDigestRequest {
     QCryptographicHash::Algorithm algorithm = QCryptographicHash::Sha256;  // or Sha1, Md5
     // How many bytes to hash, from the start of the file. If the file is shorter, there is no digest.
     qint64 size = WholeFile;
-    // Not 0: FileDigest::partStarts gets the hash's inner state at the start of each part. Must be a multiple of
-    // ChainedHash::BlockSize.
+    // If this isn't 0, FileDigest::partStarts gets the hash's inner state at the start of each part. Must be a multiple
+    // of ChainedHash::BlockSize.
     qint64 partSize = 0;
     bool withMd5 = false;
     // True: only the caller writes to the file, and doesn't do so now. Then digestFile() doesn't wait if the file was
@@ -31,8 +31,8 @@ struct CLOUD_API FileDigestRequest {
     // True: the file isn't uploaded. Then it may be read through links of other users. For uploads such links are
     // refused, because they could lead to a private file.
     bool staysHere = false;
-    // Both are called on the caller's thread, after each block of 1 MiB. While the disk is slow, stop() is also called
-    // every 200 ms. If it returns true, there is no digest.
+    // stop() and progress() are called on the caller's thread, after each block of 1 MiB. While the disk is slow,
+    // stop() is also called every 200 ms. If stop() returns true, there is no digest.
     std::function<bool()> stop{};
     std::function<void(qint64 done)> progress{};
 };

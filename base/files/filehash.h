@@ -8,7 +8,7 @@
 #include "base/api.h"
 
 // Returns the SHA-1, SHA-256 or MD5 of the file. Empty if the file can't be read or changes meanwhile. If `md5` isn't
-// null, it gets the MD5 from the same pass. `size` has no effect.
+// null, it gets the MD5 from the same pass. `size` is ignored.
 CLOUD_API QString FileHash(const QString& path, QCryptographicHash::Algorithm algorithm, qint64 size = 0,
                            QString* md5 = nullptr);
 

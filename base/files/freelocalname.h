@@ -16,7 +16,7 @@ CLOUD_API QString freeLocalName(const QString& wanted, int nodeType,
 // Returns whether the file at this path has exactly this name. Some file systems, such as FAT, ignore the case of
 // letters: there the path "a.txt" also leads to a file "A.txt", and the result is false.
 CLOUD_API bool hasThisName(const QString& path);
-// The same for many paths. On such file systems the names in a folder have to be read; `known` keeps them, so that each
-// folder is read only once.
+// The same for many paths. If the file system ignores the case, the names in a folder have to be read. `known` keeps
+// them, so that each folder is read only once.
 using NamesInFolders = QHash<QString, QSet<QString>>;
 CLOUD_API bool hasThisName(const QString& path, NamesInFolders& known);

@@ -140,7 +140,8 @@ public:
             return underWay.outcome.get();
         }
         const Outcome outcome = [&] {
-            // Remove the entry before the waiting threads get the result: they may ask for a new login at once.
+            // Remove the entry before the waiting threads get the result. Otherwise one that asks for a new login
+            // at once would get this result again.
             const auto finished = qScopeGuard([&] {
                 QMutexLocker lock(&mutex);
                 logins.remove(account);
@@ -212,7 +213,7 @@ AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
         return Outcome::success(stored);
     }
     const Outcome outcome = logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated, isUseless);
-    // The user may have logged in meanwhile, perhaps with a new password.
+    // If this login has failed, the user may have logged in meanwhile. Then their login is used.
     return !outcome.succeeded() && isLoggedIn() ? Outcome::success(stored) : outcome;
 }
 

@@ -25,7 +25,7 @@ QString AccountManager::nameOf(const QString& account) const {
 }
 
 quint64 AccountManager::newLoginId() {
-    // static, because clients keep records with these ids longer than the instance lives
+    // static, so that ids don't repeat after destroy(): clients may still have records of the former instance
     static std::atomic<quint64> latest{0};
     return ++latest;
 }
@@ -104,7 +104,7 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind, quint64 action) {
     if (kind == LoginKind::Repeated) {
         if (!isKnown || before->password != login.password) return false;
         login.userId = before->userId;                      // the host may have changed it
-        login.record.loginName = before->record.loginName;  // as the user typed it
+        login.record.loginName = before->record.loginName;  // what the user typed, not the name used this time
     }
     if (isKnown) {
         keepWhatIsMissing(before->record, login.record);
@@ -216,8 +216,8 @@ QString AccountManager::safeBoxSession(const QString& account, const QString& ke
 
 // ---- facts of the current account ----
 
-// A page that is late may still name the former user. With that id, the current user would get the former one's
-// transfers.
+// Ignores the id of a former user, which a page may send late. With that id, the current user would get the former
+// one's transfers.
 void AccountManager::setCurrentUserID(int id) {
     if (MailAccount::hasLeft(id)) return;
     setCurrent(&Known::userId, id);

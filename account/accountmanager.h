@@ -13,7 +13,7 @@
 
 enum class LoginKind {
     SignIn,        // the user logs in: the account becomes the current one
-    WithPassword,  // becomes the current one only if nobody is logged in
+    WithPassword,  // another login with a password: the account becomes the current one only if nobody is logged in
     Repeated,      // by the library, with the remembered password; ignored if the account isn't known any more
 };
 
@@ -46,7 +46,8 @@ public:
     // library doesn't repeat the login. The user isn't told that it has expired, unless the logout fails. The account
     // stays known, and the current one, until deleteLoginAccount() forgets it.
     void beginLogout(const QString& account);
-    void endLogout(const QString& account, quint64 loginId, bool isDone);  // a newer login isn't touched
+    // `isDone` says whether the service has logged the user out. A newer login isn't touched.
+    void endLogout(const QString& account, quint64 loginId, bool isDone);
 
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const { return current(&Known::userId); }  // -1: unknown
@@ -73,7 +74,7 @@ public:
     // the account has no algorithm of its own.
     void getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const;
 
-    // Sizes as the service sends them; -1 while unknown.
+    // Sizes in MiB, but those of the mounted drive in bytes; -1 while unknown.
     struct DiskSizes {
         qint64 total = -1;
         qint64 free = -1;
@@ -155,8 +156,8 @@ private:
     QString currentAccount;
     QMap<QString, Known> accounts;  // by name; the empty name has what is set while nobody is logged in
     quint64 latestAction = 0;
-    quint64 signIn = 0;  // the action that made the current account the current one
-    // Number of each account's last logout. One under the empty name was made while nobody was logged in, and cancels
-    // all logins that had begun before it.
+    quint64 signIn = 0;  // number of the login or setCurrentAccount() that chose the current account
+    // Number of each account's last logout. The empty name stands for a logout while nobody was logged in. It cancels
+    // all logins that had begun before.
     QMap<QString, quint64> logouts;
 };

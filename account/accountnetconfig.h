@@ -11,12 +11,12 @@
 #include "core/singleton.h"
 
 struct CLOUD_API NetConfigValues {
-    int environment = 0;        // 0 production; 22 test service; 11 and 33 fixed-address test services
+    int environment = 0;        // 0: production; 22: test service at testUrl; 11, 33: test services at fixedTestUrl
     int secondEnvironment = 0;  // if not 0 while environment is 0: the test service logs the user in to web pages
     bool checkConnectivity = true;
 
-    // Header values. The service recognises this installation by its device id. It can be any unique text that always
-    // stays the same, such as a UUID that the host creates at its first start and keeps.
+    // Values for the headers of requests. The service recognises this installation by its device id. It can be any
+    // unique text that always stays the same, such as a UUID that the host creates at its first start and keeps.
     QString deviceId, deviceInfo, clientInfo, clientInfoPlatform2, mountClientInfoPlatform2;
     QString clientVersion, system, channel, channelSource, marketSource, source, appChannel;
 
@@ -37,8 +37,8 @@ struct CLOUD_API NetConfigValues {
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
     QString testPathPrefix, secondTestPathPrefix;
 
-    // Secrets. If one is missing, the requests that need it fail. None is ever logged. The secrets of the presence
-    // service must match its client id, and partnerAppKey must match partnerAppSecret.
+    // Secrets. If one is missing, the requests that need it fail. None is ever logged. The two keys of the presence
+    // service must match presenceClientId, and partnerAppKey must match partnerAppSecret.
     QByteArray initialisationVector;  // 16 bytes
     QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
     // Two secrets of 16 characters. They sign the requests to the configuration centre and to the skin service, and
@@ -49,7 +49,8 @@ struct CLOUD_API NetConfigValues {
     // safeBoxKey (32 characters) and safeBoxVector (16 characters) encrypt the safe box's password. safeBoxKey is sent
     // with it, encrypted with the service's public key (Base64).
     QString safeBoxKey, safeBoxVector, safeBoxPublicKey;
-    // These values fit existing databases and the service. A host may set others.
+    // The password of the local databases: existing ones can't be opened with another. The two keys encrypt texts for
+    // the service.
     QString databasePassword = QStringLiteral("Wexmoral_574");
     QString firstPasswordKey = QStringLiteral("Qm7TzRp2VwLd9NsE");
     QString secondPasswordKey = QStringLiteral("Hb4KyFc8XgPj3WtU");

@@ -8,7 +8,7 @@
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
-extern "C" {  // missing in this header of glibc 2.36
+extern "C" {  // glibc 2.36 lacks this in the header below
 #include <sys/pidfd.h>
 }
 

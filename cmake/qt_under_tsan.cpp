@@ -26,7 +26,8 @@ Function original(const char* symbol) {
 }
 #define ORIGINAL(result, symbol, ...) static const auto qt = original<result (*)(__VA_ARGS__)>(symbol)
 
-// The sanitizer is told that these are mutexes. So it also reports two mutexes that are locked in different orders.
+// These functions tell the sanitizer that a QMutex is a mutex. So it also reports two that are locked in
+// different orders.
 unsigned kindOf(const QMutex* mutex) { return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0; }
 
 void beforeLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_pre_lock(mutex, kindOf(mutex) | flags); }
@@ -134,7 +135,7 @@ void QSemaphore::release(int n) {
     qt(this, n);
 }
 
-// When a thread has waited for the end of another one, it sees everything that the other one has done.
+// Tells the sanitizer: after wait(), a thread sees everything that the ended thread has done.
 void QThread::start(Priority priority) {
     ORIGINAL(void, "_ZN7QThread5startENS_8PriorityE", QThread*, Priority);
     connect(
@@ -150,7 +151,7 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
-// When a thread has waited for a pool, it sees everything that the pool's jobs have done.
+// Tells the sanitizer: after waitForDone(), a thread sees everything that the pool's jobs have done.
 void QThreadPool::start(QRunnable* job, int priority) {
     ORIGINAL(void, "_ZN11QThreadPool5startEP9QRunnablei", QThreadPool*, QRunnable*, int);
     struct Seen : QRunnable {
@@ -181,17 +182,17 @@ QString& QString::operator=(const QString& other) noexcept {
 
 // Qt counts the users of a list. A thread that is the only user left changes the list in place. This is safe, because
 // the others have read the list before they decreased the count. But Qt's headers read the count without memory order
-// (relaxed), so the sanitizer would report a race. Here all such reads of 32-bit numbers get the order "acquire". Apart
-// from Qt's counts this only affects the log's level.
+// (relaxed), so the sanitizer would report a race. Here all such reads of 32-bit numbers get the order "acquire", also
+// those outside Qt, such as the log's.
 extern "C"
-    __attribute__((visibility("default")))  // so that the shared library finds it
+    __attribute__((visibility("default")))  // so that cloudcore's shared library calls this one, too
     int
     __tsan_atomic32_load(const volatile int* number, int order) {
     static const auto load = original<int (*)(const volatile int*, int)>("__tsan_atomic32_load");
     return load(number, order == __ATOMIC_RELAXED ? __ATOMIC_ACQUIRE : order);
 }
 
-// The thread that receives an event sees everything that was done before the event was posted.
+// Tells the sanitizer: the thread that receives an event sees everything that the sender did before postEvent().
 void QCoreApplication::postEvent(QObject* receiver, QEvent* event, int priority) {
     ORIGINAL(void, "_ZN16QCoreApplication9postEventEP7QObjectP6QEventi", QObject*, QEvent*, int);
     __tsan_release(receiver);
@@ -206,7 +207,7 @@ bool QObject::event(QEvent* event) {
 // std::timed_mutex waits with pthread_mutex_clocklock(), which the compiler's sanitizer doesn't know. It knows
 // pthread_mutex_timedlock(), so that is called instead.
 extern "C"
-    __attribute__((visibility("default")))  // so that the shared library finds it
+    __attribute__((visibility("default")))  // so that cloudcore's shared library calls this one, too
     int
     pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
     constexpr long second = 1'000'000'000;
@@ -230,7 +231,8 @@ extern "C" __attribute__((visibility("default"))) int close(int file) { return _
 // - Qt's counts of the users of a text or a proxy;
 // - the C library's lock for the time zone, which each look at the local time needs;
 // - how threads wait for each other when Qt scales a picture.
-// The last line excludes memory that Qt itself allocates, moves and frees. It passes signals between threads that way.
+// "called_from_lib" leaves out memory that Qt itself allocates, moves and frees. Qt uses such memory to pass signals
+// between threads.
 extern "C" __attribute__((visibility("default")))  // otherwise the sanitizer doesn't find it
 const char*
 __tsan_default_suppressions() {

@@ -75,6 +75,6 @@ private:
 
 extern "C" __attribute__((visibility("default"))) void CreateIpcInterface(IpcChannel** channel,
                                                                           IRequestNotify* notify) {
-    static std::list<Relay> relays;  // not deleted earlier, as the host may use them until the process ends
+    static std::list<Relay> relays;  // each is kept until the process ends, as the host may use it so long
     *channel = &relays.emplace_back(notify);
 }

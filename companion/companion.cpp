@@ -127,8 +127,7 @@ quint16 Companion::hostPort() const {
     return published.toUShort();
 }
 
-// Does what a test asks for (see remote.h). The words of such messages begin with "test.", which no word of a host
-// does.
+// Does what a test asks for (see remote.h). Only messages of tests begin with "test.".
 QByteArray Companion::serveTest(const QByteArray& word, const QJsonObject& wish) {
     const QByteArray named = wish["word"].toString().toUtf8();
     if (word == "push") {

@@ -18,9 +18,9 @@
 
 namespace companion {
 
-// Tells the companion how to answer messages with this word. Other messages are answered as vocabulary.cpp says.
+// Tells the companion how to answer messages that begin with `word`. It answers all others as vocabulary.cpp says.
 struct Manner {
-    QByteArray word;  // empty: all words
+    QByteArray word;  // such as "checkOnline"; empty: for all messages
     enum What { Says, IsSilent, Dies } what = Says;
     QByteArray answer = {};                 // the whole answer
     std::optional<quint32> announced = {};  // a wrong length to announce for the answer

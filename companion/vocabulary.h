@@ -8,20 +8,20 @@
 namespace companion {
 
 struct Word {
-    // The members that the object after the word must have, with blanks between their names. A name that ends in "#" is
-    // a number, one in "[" a list, all others are texts. One that ends in "?" is a text that may be missing. "*" alone
-    // allows any object. Null: no object may follow.
+    // Names of the members that the message's JSON object must have, with blanks between them. "#" after a name stands
+    // for a number, "[" for a list, "?" for a text that may be missing. All others are texts. "*" alone allows any
+    // object. Null: the message must have no object.
     const char* members;
     // The answer's member "var", as JSON. "$account" stands for the account that the host has logged in. Null: the
-    // answer is the message itself.
+    // companion sends the message itself back.
     const char* answer;
 };
 
 struct Link {
     enum Layout { Indented, Compact };
 
-    // Names of the shared texts with the companion's and the host's port, and of the event that says that the companion
-    // is ready. Null if host and companion don't use them. Then they get the ports in another way.
+    // Names of the shared texts in which the companion and the host publish their ports, and of the event that the
+    // companion sets when it is ready. Null if this link has none.
     const char* ownPort;
     const char* hostPort;
     const char* readyEvent;

@@ -26,7 +26,7 @@ private:
 };
 
 std::optional<QByteArray> receive(const Socket&);  // nothing if the connection ends before the message is complete
-// `count` replaces the message's length, so that a test can announce a wrong one.
+// `count` is sent instead of the message's length, so that a test can announce a wrong one.
 bool send(const Socket&, const QByteArray& message, std::optional<quint32> count = {});
 
 // Sends a question to a port of this machine and returns the answer. Returns nothing if nobody listens there, or if no

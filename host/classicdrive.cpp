@@ -9,7 +9,8 @@
 
 ClassicDrive::Item ClassicDrive::root() const {
     const Item root = PersonalDrive::root();
-    root->setsid("00019700101000000001");  // the root's id in the classic API; the PDS API makes folders in it, too
+    // The root's id in the classic API. The PDS API makes folders below this id, too.
+    root->setsid("00019700101000000001");
     return root;
 }
 
@@ -29,13 +30,13 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
 }
 
 // Looks up the name only for files that lie in `folder` itself. On this drive the files in its sub-folders have tasks,
-// too. For them it returns the name in the record.
+// too. They aren't in the listing of `folder`, so this returns the name in their record.
 QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
 }
 
-// Returns whether the classic tree has the account. Without it there are no lists for the transfers. The login adds it,
-// unless the local disk is full.
+// Returns whether the classic tree has the account. Otherwise it can't list the account's transfers. The login adds the
+// account, unless the local disk is full.
 static bool canKeepTransfers() { return classictasks::user() != -1; }
 
 int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {

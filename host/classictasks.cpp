@@ -60,7 +60,7 @@ QVector<Task> classictasks::uploadsOf(const QString& path) {
 }
 
 QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder, same::FolderNames& names) {
-    QHash<int, bool> isOfIt;  // whether a node lies in the folder `id`; kept, as many files lie in the same folder
+    QHash<int, bool> isOfIt;  // what liesInIt() has found for each node, as many files lie in the same folder
     const std::function<bool(int)> liesInIt = [&](int node) {
         const Task there = isOfIt.contains(node) ? nullptr : tree().at(node);
         if (there) isOfIt[node] = there->getsid() == id || liesInIt(there->pid);
@@ -84,8 +84,8 @@ void ClassicTasks::order(const QString& verb, const QVector<Task>& tasks) {
     if (verb == "stop" || isClear) facade.stop(ids);
 }
 
-// Carries out "pause", "start" or "stop" for all transfers. Unlike order(), this also holds for files that a request
-// hasn't found yet.
+// Carries out "pause", "start" or "stop" for all transfers. Unlike order(), this also applies to files for which
+// a request is still making tasks.
 void classictasks::orderAll(const QString& verb) {
     if (!areAny()) return;
     ICloud& facade = *ICloud::instance();

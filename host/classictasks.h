@@ -25,7 +25,7 @@ void orderAll(const QString& verb);
 int user();  // the account's id for ICloud, which is its node in the classic tree; -1 if it has none
 bool areAny();
 bool isSearching();  // true while ICloud scans requested folders, so that more tasks may come
-bool hasFoundAll();  // true if every requested folder is scanned; false also if some wait for the next login
+bool hasFoundAll();  // true if no scan goes on, and none waits for the next login
 // Returns true if this was the task of a folder, and ICloud has replaced it by tasks for the files in the folder.
 bool hasGivenWay(const TaskKeeper::Task& task);
 // These return the tasks of a file or folder, with those of everything in it. A download is found by its id at the

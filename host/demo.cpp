@@ -83,7 +83,7 @@ public:
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
         QObject::connect(&timer, &QTimer::timeout, [this] {
             const int cuts = this->service.connectionsEnded();
-            if (cuts == cutsBefore) return;  // nothing was cut: transfers are slow and still need their addresses
+            if (cuts == cutsBefore) return;  // wait for the next cut, as slow transfers need their addresses longer
             cutsBefore = cuts;
             this->service.expireAddresses();
             ++expiries;
@@ -103,7 +103,7 @@ private:
     int cutsBefore = 0, expiries = 0;
 };
 
-// ---- The story
+// ---- What the demo shows
 
 QProcessEnvironment ofTheUser() {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
@@ -153,7 +153,7 @@ public:
 private:
     bool hasEnded() {
         if (isInterrupted()) throw Failure{Failure::Interrupted, {}};
-        QCoreApplication::processEvents();  // lets the timer of Trouble tick
+        QCoreApplication::processEvents();  // runs the timer of Trouble, which lets addresses expire
         return process.state() == QProcess::NotRunning || process.waitForFinished(100);
     }
     QProcess process;

@@ -109,8 +109,8 @@ void disktasks::orderAll(const QString& verb) {
         if (verb == "start") disk().startAll(list);
     }
     if (verb != "stop") return;
-    // ICloudDisk can also stop everything, but that may wait for a service that doesn't answer. This doesn't: after
-    // closeEra() running requests can't add tasks, and then all existing tasks are stopped.
+    // Don't call ICloudDisk::stopAll(): it may wait for a service that doesn't answer. Instead, closeEra() keeps
+    // running requests from adding tasks, and then all existing tasks are stopped.
     for (const Direction direction : {Direction::Up, Direction::Down}) {
         cache().book().closeEra(direction);
         drive().book().closeEra(direction);

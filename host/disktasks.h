@@ -36,7 +36,7 @@ public:
 
 namespace disktasks {
 // Carries out "pause", "start" or "stop" for all tasks of the disk and of the mounted drive. Unlike order(), this also
-// holds for files that a request hasn't found yet.
+// applies to files for which a request is still making tasks.
 void orderAll(const QString& verb);
 bool isObeying();  // true while a command of orderAll() is still being carried out in the background
 }  // namespace disktasks

@@ -13,18 +13,20 @@ public:
     // Notes which files of the folder have arrived. Call this before the upload goes on. Afterwards files that were
     // changed on this machine wait again, and their tasks no longer tell that they had arrived.
     void note(const Task& folder);
-    void add(const Task& folder);  // call this with the same folder when its upload goes on; its record may be new
+    // Lets findDeleted() look for the noted files. Call this when the upload has gone on, with the folder's current
+    // record.
+    void add(const Task& folder);
     bool isEmpty() const { return files.isEmpty(); }
     // Returns the local paths of the files that aren't in the cloud any more. If a whole folder was deleted, its path
     // stands for everything in it. `target` is the cloud folder of the upload.
     //
-    // Lists each folder in the cloud once, which may be thousands, and calls `between` between two listings. Throws a
-    // Failure if a folder can't be listed.
+    // Lists each folder in the cloud once, which may be thousands. Calls `between` in between, so that the caller can
+    // do other work meanwhile. Throws a Failure if a folder can't be listed.
     QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target,
                             const std::function<void()>& between) const;
 
 private:
-    QSet<QString> arrived;  // lsids
+    QSet<QString> arrived;  // lsids that note() has found
     QVector<Task> files;
     QMap<QString, Task> folders;  // by lsid
 };

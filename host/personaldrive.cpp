@@ -38,8 +38,8 @@ QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
     return items;
 }
 
-// First asks the service only about this one name, as the folder may be long. Lists the whole folder if that doesn't
-// find the file, and always on the mounted drive, whose client has no checkExits().
+// First asks the service only about this one name, as listing a large folder takes long. Lists the folder if that
+// doesn't find the file, and always on the mounted drive, whose client has no checkExits().
 QString PersonalDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     const auto net = client().dynamicCast<CloudPDSNet>();
     bool isTaken = false;

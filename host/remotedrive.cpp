@@ -20,8 +20,8 @@ RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) co
     return named(name, list(folder));
 }
 
-// Lists all pages or throws a Failure. If an entry were missing, a download of everything would lack a file without a
-// word.
+// Lists all pages or throws a Failure. If an entry were missing, a download of everything would lack a file, and
+// nobody would notice.
 //
 // When somebody adds or deletes entries meanwhile, the entries behind them move to another page and would be listed
 // twice or never. So if the total number changes, this asks for all pages again, but no more than twice.
@@ -127,8 +127,8 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
     if (name != item->getname() && !canRename())
         throw Failure{Failure::General, "What is in this space keeps its name: " + item->getname()};
     if (folder->getsid() != parent->getsid()) moveInto(item, folder);
-    // Renames by the id, not by the path. In the new folder something else may have the old name, and then the item has
-    // got a number.
+    // Renames by the id, not by the path. In the new folder something else may have the old name. Then the
+    // move has given the item another name.
     if (name != item->getname()) rename(item, folder, name);
 }
 

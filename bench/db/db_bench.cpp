@@ -38,7 +38,7 @@ void check(bool good, const char* what) {
     std::exit(1);
 }
 
-// Every second task is a child of the folder "root". Nearly all tasks are waiting.
+// Every second task is a child of the folder "root". Nearly all tasks wait (status 3).
 CloudFileBasePtr makeTask(int i) {
     static const int statuses[] = {1, 3, 15, 2};
     const bool isChild = i % 2 == 0;
@@ -67,7 +67,7 @@ const char* const insertedColumns =
     "status2,size,taskStartTime,businessRootSid,serverParentPath,error,localPath,transferUrl,upSrvFilePath,"
     "serverFilePath,sourceId,sourceLsid,thumbnailUrl,sessionId,notifyFlag,dynamicId";
 
-// One value of a row, as a program would have it that uses SQLite directly.
+// One value of a row, for the part that uses SQLite directly.
 struct Value {
     bool isText;
     qint64 number;

@@ -146,7 +146,7 @@ private:
     struct Place {
         const char* name;
         Drive drive;
-        QStringList words;  // the argument of transferFolder() that names this drive
+        QStringList words;  // transferFolder()'s argument PLACE; empty for the personal disk
     };
     struct Served {
         int requests;
@@ -288,7 +288,7 @@ private:
                               {"  in a family", family, {service.familyId("Home")}},
                               {"  on the mounted drive", service.mounted(), {"mount"}}};
     std::map<std::string, std::vector<Cost>> costs;
-    std::map<std::string, Served> served;  // by contestant; of the last round
+    std::map<std::string, Served> served;  // the service's work for each Place, in the last round
     int rcloneUploads = 0, sources = 0, targets = 0;
 };
 
@@ -314,8 +314,7 @@ int main(int count, char** arguments) try {
 
     const int rounds = words.value(0).toInt() > 0 ? words.takeFirst().toInt() : 3;
     endCleanlyWhenInterrupted();
-    // A Line deletes its files when it is removed. Those with thousands of small files stay until the end, see
-    // isTidied().
+    // Removing a Line deletes its files. Lines with thousands of small files stay until the end, see isTidied().
     std::list<Line> lines;
     for (const Job& job : Jobs) {
         const bool isWanted = std::all_of(words.begin(), words.end(),

@@ -145,6 +145,6 @@ int transferFolder(const QStringList& words) {
     const qint64 code = (isUpload ? put : get)(place, words[2], AccountManager::instance()->getCurrentUserID());
     const bool hasArrived = code == 0 && awaitEnd(place, isUpload ? Direction::Up : Direction::Down);
     if (!hasArrived) std::cerr << "the library gave up, code " << code << std::endl;
-    ProcessEnd::begin();  // also writes the last rows
+    ProcessEnd::begin();  // also writes the last rows to the database
     return hasArrived ? 0 : 1;
 }

@@ -140,8 +140,8 @@ private:
     void add(const char* name, double limit, double ours, double plain) {
         m_lines.push_back({name, limit, ours, plain});
     }
-    // Calls `work` many times, with the numbers of tasks all over the folder. Returns the average microseconds of a
-    // call.
+    // Calls `work` with the numbers of `repeats` tasks, which are spread over the whole folder. Returns the average
+    // microseconds of a call.
     template <class Work>
     double each(Work work, int repeats = Repeats) const {
         return microsecondsOf([&] {
@@ -318,7 +318,7 @@ private:
 
 // ---- the stores side by side ----
 
-// Measures, on a thread of its own, the longest time that other threads have to wait: for a task of a store, for a
+// Measures, on a thread of its own, the longest time that another thread has to wait: to read a task, to lock a
 // database, or until a row is written. end() returns it in milliseconds. Other programs can make it longer.
 class Waiting {
 public:
@@ -330,7 +330,8 @@ public:
 
 private:
     void ask() {
-        const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);  // a task that no store knows
+        // Its row is written below. None of the stores has this task.
+        const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);
         const std::function<void()> steps[] = {
             [] { book().at(QString()); },
             [] { CloudMountCache::instance()->book().at(QString()); },

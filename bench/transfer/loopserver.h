@@ -10,7 +10,8 @@
 // Returns the bytes of which each download consists. A large download repeats them.
 inline const QByteArray& pattern() {
     static const QByteArray bytes = [] {
-        QByteArray made(4 << 20, Qt::Uninitialized);  // not more, as each contestant begins as a copy of this process
+        // Kept small, because each contestant begins as a copy of this process, and the time for copying counts, too.
+        QByteArray made(4 << 20, Qt::Uninitialized);
         std::mt19937_64 random(1);
         for (int i = 0; i < made.size(); i += 8) *reinterpret_cast<quint64*>(made.data() + i) = random();
         return made;

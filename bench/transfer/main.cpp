@@ -186,7 +186,7 @@ const std::vector<Job>& jobs() {
                 made.push_back({true, size, files, 1, isSecure});
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
-                if (size < 100 * MiB) continue;  // fewer slices than the next job has connections
+                if (size < 100 * MiB) continue;  // has fewer slices than the job below has connections
                 made.push_back({false, size, files, Sliced, isSecure});
             }
         }

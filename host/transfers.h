@@ -37,9 +37,9 @@ public:
     // Key in the answer: the number of paused transfers. It is 0 if anything is missing for another reason.
     static constexpr char OnlyPaused[] = "onlyPaused";
 
-    // Shows the transfers until all have ended. It waits for paused ones only if put() or get() has requested them.
-    // Throws a Failure if something is missing that they have requested. If they have requested nothing, every transfer
-    // counts that has run here.
+    // Shows the transfers until all have ended. Waits for paused ones only if put() or get() has requested them. Throws
+    // a Failure if something that put() or get() has requested hasn't arrived. If they have requested nothing, throws a
+    // Failure if any transfer has failed here or was stopped.
     void follow();
 
 private:
@@ -52,8 +52,8 @@ private:
     void watch(const Tasks& tasks);
     void watchAgain(const Tasks& known);
     void startHeld();
-    // Runs the request on a thread of its own and waits for it. isOfLibrary is false if the request doesn't reach the
-    // library. Then the library can't go on with it after an interruption.
+    // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for work that comes before the
+    // library's request, such as comparing files. The library can't go on with such work after an interruption.
     void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
     [[noreturn]] void leaveRequest(bool isOfLibrary);
     void takeRest(const Ask& ask);

@@ -190,7 +190,6 @@ QJsonValue download(JsonCall& call) {
 
 // ---- changes
 
-// Creates a folder. This request belongs to the newer interface.
 QJsonValue createCatalog(JsonCall& call) {
     refuseIf(call.request.header("x-yun-api-version") != "v2" || call.text("account") != call.account.name,
              "it takes x-yun-api-version v2 and the login's account");

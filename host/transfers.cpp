@@ -71,7 +71,8 @@ Transfers::Folder* Transfers::folderOf(const Task& task) {
     return nullptr;
 }
 
-// Prints each folder that has arrived completely. For the others, the missing files have been printed already.
+// Prints each folder that has arrived completely. Prints none if something without a task is missing, because it may
+// belong to any folder.
 void Transfers::reportFolders() const {
     if (missing.contains({})) return;
     for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
@@ -140,7 +141,7 @@ void Transfers::report(const Task& task) {
                            .arg(name));
 }
 
-// Reports the tasks that have ended since the last call. Returns true if none is left.
+// Reports the tasks that have ended since the last call. Returns true if there is nothing left to wait for.
 bool Transfers::reportEnded() {
     bool isMoreToCome = classictasks::isSearching();
     for (const Task& task : tasks::all())

@@ -1,5 +1,5 @@
-// Requests for groups: their members, feeds, folders and files. The older interface names a group's root folder by the
-// group's id.
+// Requests for groups: their members, feeds, folders and files. Most requests name a group's root folder by the group's
+// id.
 #include "service/api/endpoints.h"
 #include "service/api/shared.h"
 

@@ -1,5 +1,5 @@
 // Requests for all files of one kind, such as pictures, in any folder. The XML interface, the search service and the
-// JSON interface each have their own. One more request returns the addresses for watching a video.
+// JSON interface have separate requests for this. One more request returns the addresses for watching a video.
 #include <algorithm>
 
 #include "service/api/classic.h"

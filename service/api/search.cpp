@@ -32,8 +32,8 @@ QVector<Node> filesOf(const Space& space, Kind kind, const QString& extension = 
 
 // ---- XML
 
-// Returns the kind of file that a request asks for. The XML interface has other numbers than Kind for
-// documents (4) and other files (5).
+// Returns the kind of file that a request asks for. The XML interface has other numbers than Kind for documents
+// (4) and other files (5).
 Kind kindAsked(const XmlCall& call) {
     const qint64 number = call.number("contentType");
     return number == 4 ? Document : number == 5 ? Other : Kind(number);

@@ -17,7 +17,7 @@ QString openSafeBox() {
     if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
     const QString encrypted = CloudSafeBoxNet::encryptedPassword(password, 0, {});
     if (encrypted.isEmpty()) throw Failure{Failure::BadSettings, "The service's settings lack the safe box's keys."};
-    // The library leaves this request to the host. The client only passes it on.
+    // The library has no function that opens the safe box. So the host writes the request, and passthrough() sends it.
     const QJsonObject body{{"account", account}, {"password", encrypted}};
     const QString request = "POST /safebox/login HTTP/1.1\r\nContent-Type: application/json\r\n\r\n" +
                             QString::fromUtf8(QJsonDocument(body).toJson(QJsonDocument::Compact));

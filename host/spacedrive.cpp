@@ -49,7 +49,7 @@ SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(busi
                       QStringLiteral("There is no %1 \"%2\". %3")
                           .arg(businessType == FamilySpace ? "family" : "group", name,
                                spaces.isEmpty() ? "You are in none." : "Yours: " + spaces.keys().join(", "))};
-    // Only the answer to a listing tells the path of the family's root, so ask for one.
+    // List the root folder once, because only the answer to this tells a family's root path.
     CloudContentReqBase request;
     request.cloudID = top->getsid();
     request.path = top->getserverFilePath();
@@ -120,7 +120,7 @@ void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, con
         AsyncTaskInfo task;
         result = net->queryAsyncTask(taskId, task, {});
         if (task.progress < 100) return result == net::Success ? Progress::Running : Progress::Unknown;
-        // The task can end well although the item stayed where it was.
+        // The service may report success although the item wasn't moved or copied.
         if (result == net::Success && task.failNum > 0)
             throw Failure{Failure::General, "The service couldn't do that with " + item->getname() + "."};
         return Progress::Ended;

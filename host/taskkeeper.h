@@ -20,7 +20,7 @@ public:
     virtual Kind kind() const = 0;
     virtual void load() = 0;                     // loads the tasks of earlier processes; none of them runs yet
     virtual void goOn() = 0;                     // lets the loaded tasks run; paused ones stay paused
-    virtual QVector<Task> askedFor() const = 0;  // the tasks that have no folder's task above them
+    virtual QVector<Task> askedFor() const = 0;  // the tasks that lie in no folder task
     virtual bool has(const Task& task) const = 0;
     virtual QVector<Task> downloadsOf(const QString& id) const = 0;  // of the file with this id; also ended ones
     // Carries out "pause", "start", "stop" or "clear" for these tasks and for all tasks below them.
@@ -58,7 +58,7 @@ Failure whyFailed(const Task& reason, const Task& task);
 
 bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't exist any more
 
-QVector<Task> all();  // all tasks that have no folder's task above them
+QVector<Task> all();  // all tasks that lie in no folder task
 Task findUnfinished(const std::function<bool(const Task& task)>& test);
 void order(const QString& verb, const QVector<Task>& tasks);
 }  // namespace tasks

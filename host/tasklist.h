@@ -16,7 +16,7 @@ QString numberText(int id, TaskKeeper::Kind keeper);
 
 // Reads all three lists with their totals, and adds the stopped transfers, which host/transfernotes.h remembers.
 QJsonObject read(const QJsonArray& stopped = {});
-// A further key, which Transfers::await() sets to true: the library may still find more files for a request.
+// Transfers::await() adds this key to the lists, with true: the library may still find more files for a request.
 constexpr char IsSearching[] = "isSearching";
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);

@@ -23,7 +23,8 @@ public:
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
     // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
-    // Notes what was requested and may not have all its tasks yet. Call it before everything is stopped.
+    // Notes all requests if the library may still find files for them. Call this before everything is stopped, because
+    // that ends the search, too.
     void addUnfound();
     // Notes the requests for which `taken` has no task. Call it if the process ends before the library has answered.
     void addUntaken(const Tasks& taken);
@@ -35,6 +36,6 @@ private:
 
     const QString m_place;
     QJsonArray m_asked, m_stopped;
-    QJsonArray m_before;  // notes about items that are being requested again
+    QJsonArray m_before;  // older notes about the requested items; haveAsked() deletes them or puts them back
     bool m_isAsking = false;
 };

@@ -42,7 +42,8 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     TaskQueueManager::instance()->setClearDown(false);
 }
 
-// While the process is ending, this doesn't ask the service, because the user would have to wait for the answer.
+// Returns the name that an upload has got in the cloud. While the process is ending, this doesn't ask the service,
+// because the user would have to wait, and returns the upload's own name.
 QString Transfers::nameAtService(const CloudFileBase& sent) const {
     return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, targetFolder);
 }
@@ -55,7 +56,7 @@ static void print(const char* outcome, const QString& what, qint64 size) {
 // entries.
 Transfers::Folder* Transfers::folderOf(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
-    const bool isOfTree = task->realDownloadId != -1;  // also true for a stopped task, which ClassicTasks has forgotten
+    const bool isOfTree = task->realDownloadId != -1;  // unlike ClassicTasks::has(), also true for stopped tasks
     const bool isOfAsked =
         isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
     if (!isOfAsked) return nullptr;
@@ -70,7 +71,8 @@ Transfers::Folder* Transfers::folderOf(const Task& task) {
     return nullptr;
 }
 
-// Prints each folder that has arrived completely. For the others, the missing files have been printed already.
+// Prints each folder that has arrived completely. Prints none if something without a task is missing, because it may
+// belong to any folder.
 void Transfers::reportFolders() const {
     if (missing.contains({})) return;
     for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
@@ -86,7 +88,7 @@ void Transfers::reportPresent(const RemoteDrive::Item& item, const QString& loca
     print("unchanged", nameHere(item->getname(), localName), item->size);
 }
 
-// Returns whether the same command, typed again after this task's success, makes a second copy.
+// Returns whether the user gets a second copy if they type the same command again after this task's success.
 static bool comesTwice(const CloudFileBase& task, TaskKeeper::Kind keeper) {
     const bool isFolder = task.nodeType == NodeFolder;
     if (keeper == TaskKeeper::Classic) return false;
@@ -102,8 +104,8 @@ void Transfers::report(const Task& task) {
     };
     Folder* const folder = folderOf(task);
     if (folder) folder->missing.insert(task->getlsid());
-    // A stopped folder with STAGE_DONE has arrived: put() has only stopped files in it that no longer exist on this
-    // machine. What the user has stopped is in `notes`.
+    // A stopped folder with STAGE_DONE has arrived, except for files that no longer exist on this computer: put() has
+    // stopped these. Files that the user has stopped are in `notes`.
     const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
         missing[task->getlsid()] = Failure::General;
@@ -124,7 +126,7 @@ void Transfers::report(const Task& task) {
             return tell(isReplaced ? "replaced" : "downloaded", nameHere(name, QFileInfo(path).fileName()));
         }
         const QString arrived = asked.contains(task->getlsid()) ? nameAtService(*task) : name;
-        wouldComeTwice |= arrived != name;  // its name was taken: the same command makes a copy with the next number
+        wouldComeTwice |= arrived != name;  // its name was taken in the cloud: the same command makes one more copy
         return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
     const QVector<Task> reasons = tasks::reasonsOf(task);
@@ -139,7 +141,7 @@ void Transfers::report(const Task& task) {
                            .arg(name));
 }
 
-// Reports the tasks that have ended since the last call. Returns true if none is left.
+// Reports the tasks that have ended since the last call. Returns true if there is nothing left to wait for.
 bool Transfers::reportEnded() {
     bool isMoreToCome = classictasks::isSearching();
     for (const Task& task : tasks::all())
@@ -233,7 +235,7 @@ QStringList Transfers::adviceOnMissing() {
         // If a file that the user has typed must get another name or doesn't exist any more, the same command can't
         // help.
         const bool isTyped = !folderOf(task);
-        const bool isMade = !task->getsid().isEmpty();  // then the folder's error comes from a file in it
+        const bool isMade = !task->getsid().isEmpty();  // a made folder has the error of a file in it
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))

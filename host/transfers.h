@@ -37,9 +37,9 @@ public:
     // Key in the answer: the number of paused transfers. It is 0 if anything is missing for another reason.
     static constexpr char OnlyPaused[] = "onlyPaused";
 
-    // Shows the transfers until all have ended. It waits for paused ones only if put() or get() has requested them.
-    // Throws a Failure if something is missing that they have requested. If they have requested nothing, every transfer
-    // counts that has run here.
+    // Shows the transfers until all have ended. Waits for paused ones only if put() or get() has requested them. Throws
+    // a Failure if something that put() or get() has requested hasn't arrived. If they have requested nothing, throws a
+    // Failure if any transfer has failed here or was stopped.
     void follow();
 
 private:
@@ -52,8 +52,8 @@ private:
     void watch(const Tasks& tasks);
     void watchAgain(const Tasks& known);
     void startHeld();
-    // Runs the request on a thread of its own and waits for it. isOfLibrary is false if the request doesn't reach the
-    // library. Then the library can't go on with it after an interruption.
+    // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for work that comes before the
+    // library's request, such as comparing files. The library can't go on with such work after an interruption.
     void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
     [[noreturn]] void leaveRequest(bool isOfLibrary);
     void takeRest(const Ask& ask);
@@ -96,7 +96,7 @@ private:
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
     QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
     QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
-    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, or a part of which was
+    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, at least in part
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and

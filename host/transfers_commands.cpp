@@ -40,7 +40,7 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     return found;
 }
 
-// Notes what the command changes, because the tasks may not tell it later:
+// Notes which transfers the command starts, stops or clears, because the tasks may not tell it later:
 // - A task that is started may fail before anybody has seen it running.
 // - A folder of the mounted drive forgets the files that are stopped in it, and would seem to have arrived completely.
 void Transfers::note(const QString& verb, const QVector<Task>& chosen) {

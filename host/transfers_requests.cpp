@@ -78,7 +78,7 @@ void Transfers::await(const std::function<int()>& request, const QString& about,
 void Transfers::leaveRequest(bool isOfLibrary) {
     endProcessWork();
     watch(findMade());
-    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // ICloud goes on with it after the next login
+    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // ICloud goes on with requests after a login
     // Leaves out ended tasks of earlier requests: they may have brought an older version of the same file.
     const auto isOfRequest = [this](const Task& task) {
         return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
@@ -109,9 +109,8 @@ void Transfers::takeRest(const Ask& ask) {
     missing[{}] = refusal->code;
 }
 
-// Does what watchNew() does, but for the classic tree. There each file in a folder has a task, and files that are on
-// their way already keep theirs. So the number of new tasks can't be checked, and `find` has to find the tasks of the
-// request.
+// Sends a request to the classic tree by ask(), and watches its tasks, which find() returns. Their number can't be
+// checked as in watchNew(), because each file in a folder has a task, and some files may be on their way already.
 void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask) {
     findMade = [find] { return filtered(find(), [](const Task& task) { return !task::isOver(task->status); }); };
     classictasks::holdBack();
@@ -119,8 +118,8 @@ void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask)
     classictasks::goOn();
 }
 
-// Sends a request for `count` files and folders, and watches the new tasks. If there are fewer than `count`, something
-// is missing.
+// Sends a request for `count` files and folders by ask(), and watches the new tasks. Warns the user if there are fewer
+// than `count`.
 void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
     const int askedBefore = asked.size();
@@ -147,8 +146,8 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     };
     Tasks gone;
     for (const Task& task : tasks::all()) {
-        // In the classic tree the files in a folder have tasks, too, whose target isn't targetFolder but a folder in
-        // it.
+        // In the classic tree each file in a folder has a task, whose target isn't targetFolder but a folder in it. So
+        // don't compare targets there.
         const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
         const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
         if (tasklist::kindOf(task) != tasklist::Uploads || !isOf(*askedDrive, task) || !isSameTarget) continue;
@@ -178,8 +177,8 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
         const QString root = task->getdownRootDir();
         return root.isEmpty() ? QFileInfo(task->getlocalPath()).path() : root;
     };
-    // Only downloads of the same items count. New ones use the path that the user has typed, as the link may change
-    // later.
+    // Only downloads of the same items count. If there are none, the path stays as the user has typed it, because the
+    // symbolic link may lead elsewhere later.
     const auto isAsked = [&](const Task& task) {
         const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
         return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
@@ -268,9 +267,11 @@ void Transfers::noteFormer(const QString& path) {
 }
 
 // Returns requests for the items that the local folder doesn't have yet. When a file is requested by itself, the
-// library replaces a local file with the same name. So each request gets a name that no file of the user has.
+// library replaces a local file with the same name. So each file gets a name under which it replaces nothing that the
+// user has made or changed.
 QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder) {
-    QMap<QString, QString> present, names;  // local names by the ids of files: of existing copies, of new downloads
+    // By the id of the file in the cloud: the name of its local copy (present), or the name for its download (names).
+    QMap<QString, QString> present, names;
     const auto look = [&] {
         // First compares the contents of all files, which may take minutes. The names for downloads are chosen after
         // that, so that they are still free when the library gets the requests.
@@ -339,8 +340,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     QVector<CloudH5DownloadRequest> wanted;
     goOn([&] {
         download(again);  // lets the library scan these folders again, as they may contain new files
-        // In the classic tree, `fresh` may include files that are on their way already. So compare while no task runs.
-        // If such a file arrived in between, it would be downloaded a second time.
+        // In the classic tree, `fresh` may include files that are on their way already. So look for local copies while
+        // no task runs. A file that arrived during this search could be downloaded a second time.
         if (isClassic) wanted = missingOf(fresh, target);
     });
     startHeld();

@@ -30,9 +30,10 @@ QString commandText(const Options& options, const QString& verb, const QStringLi
 
 namespace {
 
+// The last name of a command can mean one more file to transfer, or the target.
 struct Readings {
-    QString forAll;  // the target that the user must add if the last name is one more file to transfer
-    QString place;   // the last name, written so that it can only be the target; empty if there is no such folder
+    QString forAll;  // if it is one more file: the target that the user has to add, "/" or "."
+    QString place;   // if it is the target: how to type it, so that this is clear; empty if there is no such folder
 };
 
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,

@@ -33,7 +33,7 @@ void lockPlace(const QString& account) {
     QElapsedTimer time;
     time.start();
     while (!takeForMyself(file)) {
-        // If the process that has the lock doesn't answer, it is probably ending. Then wait for that.
+        // If the process that has the lock doesn't answer, it is probably ending. Then wait for its end.
         const QJsonObject answer = Workplace::ask(account, {});
         if (time.elapsed() < LongestEndMs && answer.isEmpty()) continue;
         file.close();

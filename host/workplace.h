@@ -17,20 +17,20 @@ QString ownFolder(const QString& path);  // makes the folder, which only this us
 class Workplace {
 public:
     struct Taken : Failure {};  // another process is already transferring for this user
-    Workplace();                // takes the place until the process ends, for the current account; throws Taken
+    Workplace();                // from now on only this process transfers, until it ends; throws Taken
 
     // Answers other processes for this time. Returns earlier after wake(), or when a signal comes.
     using Answer = std::function<QJsonObject(const QStringList& words)>;
     void serve(int milliseconds, const Answer& answer);
     void wake();  // any thread may call this
 
-    // Call this after the work. If another terminal has been watching it, this answers once more, so that the other
-    // terminal can show how the work has ended.
+    // Call this after the last transfer. If another terminal is showing the transfers, this answers it once more, so
+    // that it can show how they have ended.
     void part(const Answer& answer);
 
-    // Sends a command to the working process and returns the answer. The answer is empty if there is no such process,
-    // or if it had no time. In the second case it doesn't carry out the command later either. If it works for another
-    // account, the answer only has a "problem".
+    // Sends a command to the process that transfers files, and returns its answer. The answer is empty if there is no
+    // such process, or if it has no time. Then it doesn't carry out the command later either. If it transfers files of
+    // another account, the answer only has a "problem".
     static QJsonObject ask(const QString& account, const QStringList& words);
 
     static constexpr int LookEveryMs = 500;  // how often a terminal that only watches asks for the lists

@@ -38,8 +38,8 @@ Node Backend::keep(const Upload& upload, const ContentPtr& content) {
     if (!upload.community.isEmpty()) spaces.communities.get(upload.community, upload.account, Member::Writer);
     Space& space = *upload.space;
     const std::lock_guard lock(naming);
-    // Two uploads that begin at the same time can get the same free name. The second to end then gets another name
-    // here.
+    // Two uploads that begin at the same time can get the same free name. The one that ends second
+    // gets another name here.
     const QString& name = space.child(upload.parentId, upload.name) ? upload.askedName : upload.name;
     const Node node = space.find(upload.fileId)
                           ? space.replace(upload.fileId, content)

@@ -419,7 +419,7 @@ void addFamilies(Api& api) {
     add("copyContents", copyMusic);
     add("createBatchOprTaskV2", startFamilyTask);
     add("queryBatchOprTaskDetailV3", taskDetail);
-    // Added without requireFamilyCall(), because clients send this request to the main address.
+    // Added without requireFamilyCall(), because clients don't send this request to the address for families.
     api.spaceJson("/orvAlbum/openApi/register", registerAccount);
 }
 

@@ -1,5 +1,5 @@
-// Requests for groups: their members, feeds, folders and files. The older interface names a group's root folder by the
-// group's id.
+// Requests for groups: their members, feeds, folders and files. Most requests name a group's root folder by the group's
+// id.
 #include "service/api/endpoints.h"
 #include "service/api/shared.h"
 
@@ -190,7 +190,6 @@ QJsonValue download(JsonCall& call) {
 
 // ---- changes
 
-// Creates a folder. This request belongs to the newer interface.
 QJsonValue createCatalog(JsonCall& call) {
     refuseIf(call.request.header("x-yun-api-version") != "v2" || call.text("account") != call.account.name,
              "it takes x-yun-api-version v2 and the login's account");

@@ -1,4 +1,4 @@
-// Requests for the mounted drive. It is a space of its own with the address of module "mount". An account only has it
+// Requests for the mounted drive. Clients send them to the address of the module "mount". An account only has the drive
 // after a client has switched it on.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"

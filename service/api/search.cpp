@@ -1,5 +1,5 @@
 // Requests for all files of one kind, such as pictures, in any folder. The XML interface, the search service and the
-// JSON interface each have their own. One more request returns the addresses for watching a video.
+// JSON interface have separate requests for this. One more request returns the addresses for watching a video.
 #include <algorithm>
 
 #include "service/api/classic.h"
@@ -32,7 +32,8 @@ QVector<Node> filesOf(const Space& space, Kind kind, const QString& extension = 
 
 // ---- XML
 
-// Returns the kind of file that a request asks for. The XML interface has another number for documents.
+// Returns the kind of file that a request asks for. The XML interface has other numbers than Kind for documents
+// (4) and other files (5).
 Kind kindAsked(const XmlCall& call) {
     const qint64 number = call.number("contentType");
     return number == 4 ? Document : number == 5 ? Other : Kind(number);
@@ -123,8 +124,7 @@ QJsonValue videoPreview(JsonCall& call) {
 void addSearch(Api& api) {
     api.xml("IIngested", "getTimeLineContent", inside("getTimeLineContentReq", timelinePage));
     api.xml("IContent", "getIndividualContentAsync", inside("getIndividualContentReq", categoryPage));
-    // Clients of a test environment send this request to another address, which is in their configuration. This service
-    // doesn't have it.
+    // In a test environment, clients send this request to another address, which this service doesn't have.
     api.json("/dmvqsearch/ownCloud/v1.0/stdFile", search);
     api.json("/file/search", category);
     api.json("/album/listTimeLineItems", timeline);

@@ -86,8 +86,8 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 
 Response portal(Backend& backend, const Request& request) {
     const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
-    // Refuse the key if a client has sent it before. Others may know it, for example if it was a nonce, which is sent
-    // unencrypted.
+    // Refuse a key that a client has sent before, be it as a key or as a nonce (requireKeySignature()). Nonces aren't
+    // encrypted, so others may know them.
     if (!backend.tickets.isNew(key)) return page({});
     const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");

@@ -13,7 +13,8 @@ namespace {
 
 Response refuse(int status, const QByteArray& why) { return Response::text(status, "text/plain", why + '\n'); }
 
-// If the body is incomplete because the connection was cut, nobody gets this answer.
+// The answer if the body wasn't stored completely, because the upload was dropped or the local disk is full. If the
+// connection was cut, nobody gets this answer.
 Response refuseCutBody() { return refuse(500, "The body could not be kept whole."); }
 
 Response download(Backend& backend, const Request& request) {
@@ -100,7 +101,7 @@ Response uploadWhole(Backend& backend, const Request& request, const Upload& upl
         qint64 offset = 0;
         requireAnnounced(backend, request, upload, offset);
         const qint64 reached = offset + receive(request, upload, offset, reach);
-        if (reached != upload.size) return refuseCutBody();  // connection cut, or upload dropped meanwhile
+        if (reached != upload.size) return refuseCutBody();
         if (upload.space) backend.complete(upload);
     } catch (const Refusal& refusal) {
         code = xmlCode(refusal);

@@ -233,7 +233,7 @@ void addUploads(Api& api) {
     api.json("/file/getUploadUrl", uploadUrls);
     api.json("/file/listUploadedParts", uploadedParts);
     api.json("/file/complete", completeOne);
-    // For families and groups. Uploads for a post in a group have a path of their own.
+    // For families and groups. An upload for a post in a group begins with the request that has "circle" in its path.
     api.json("/dynamic/file/create", createAny);
     api.json("/dynamic/circle/file/create", [](JsonCall& call) {
         call.text("dynamicId");

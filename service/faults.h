@@ -1,6 +1,6 @@
 #pragma once
-// The faults that a test has asked for. Each is kept as a rule, which says what goes wrong with which requests. When a
-// request's header has arrived, the rules for this request are collected once. Thread-safe.
+// The faults that a test has asked for. Each is kept as a rule, which says what goes wrong with which requests. A rule
+// has no effect on a request whose header has arrived before the rule was added. Thread-safe.
 #include <QString>
 #include <atomic>
 #include <memory>

@@ -379,8 +379,8 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // The classic tree recognises uploaded files only by their names. So if a file got a number in its name at the
-    // service, it is uploaded again each time.
+    // On the classic tree, an uploaded file is recognised only by its name. So if the file got a number in its name at
+    // the service, it is uploaded again each time.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))

@@ -379,7 +379,7 @@ void Game::kill() {
     m_player.kill();
     m_firstKib = 0;
     // Without the latest rows, the restarted library doesn't know which files have arrived, and which folders at the
-    // service are its own. So it may upload or make them again. Rows are written a moment after the disk has room.
+    // service are its own. So it may upload or make them again. Rows are written soon after the local disk has room.
     const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
         if (!lacksRows || wish->list != Uploads) continue;
@@ -388,7 +388,7 @@ void Game::kill() {
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }
-    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // else a limit of the killed process played the full disk
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // if the disk isn't real, its limit ended with the process
     // The kill may lose tasks whose rows couldn't be written yet, also those of the account that isn't logged in.
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;

@@ -28,8 +28,8 @@ struct Upload {
 
     // The file that the upload will become:
     Space* space = nullptr;
-    // Id of the family or group with this space, empty for other spaces. With it the service checks at the end whether
-    // the account may still write there.
+    // Id of the family or group that owns the space, empty for other spaces. When the upload ends, the service
+    // checks whether the account may still write there.
     QString community;
     QString fileId, parentId, askedName;
     QString name;  // askedName, with a number if the folder has that name already

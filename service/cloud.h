@@ -84,7 +84,7 @@ public:
         QString id;
         QStringList addresses;     // one for each part, for PUT or POST
         QStringList cdnAddresses;  // like `addresses`, but the client has to add "&yun-sid=..."
-        QString address;  // for POST from an offset to the end; needs a login and the header "uploadtaskID: id"
+        QString address;  // for a POST of all bytes from an offset on; needs a login and the header "uploadtaskID: id"
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // partSize 0: a single part
     Upload addressesOf(const QString& id, Scheme scheme = Http);               // new addresses for a begun upload

@@ -50,7 +50,7 @@ private:
     FileTree filesAt(End end) const;
     void need(const FileTree& files);
     void replace(const Edit& edit, bool mayStay);
-    void allowAll();  // everything that is at the target now
+    void allowAll();  // whatever is at the target now may stay there
     void judge();
     void judgePrivate();
     [[noreturn]] void fail(const QString& what) const;
@@ -149,7 +149,7 @@ void Game::Days::fill() {
     QFile::copy(m_here + original, m_here + twin);
 }
 
-// Programs with encrypted containers write like this: neither the file's size nor its date changes.
+// Changes a file's content, but neither its size nor its date, as programs with encrypted containers do.
 static bool writeIntoContainer(const QString& path, quint64 text) {
     const int file = open(QFile::encodeName(path).constData(), O_RDWR);
     struct stat before {};

@@ -169,7 +169,7 @@ void Game::upload(bool isHuge) {
     request(wish, "upload", uploadOf(wish, wish.names, QString::number(wish.number)));
 }
 
-// The folder isn't changed afterwards, because each space could get another version.
+// The local files aren't changed afterwards, or each space could get another version of them.
 void Game::uploadToTwo() {
     upload(false);
     Wish& first = *m_wishes.back();

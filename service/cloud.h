@@ -70,7 +70,8 @@ public:
     Drive shared(const QString& id, const QStringList& members = {Account});
     QString familyId(const QString& name) const;
     QString groupId(const QString& name) const;
-    void setPlatform(const QString& communityId, int platform);  // see Community::platform; 0 at first
+    // With 1 to 3, clients upload to this family or group by the PDS API. With 0, as at first, by the classic API.
+    void setPlatform(const QString& communityId, int platform);
     void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
     void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }
     QByteArray read(const QString& path) { return drive().read(path); }
@@ -83,7 +84,7 @@ public:
         QString id;
         QStringList addresses;     // one for each part, for PUT or POST
         QStringList cdnAddresses;  // like `addresses`, but the client has to add "&yun-sid=..."
-        QString address;  // for POST from an offset to the end; needs a login and the header "uploadtaskID: id"
+        QString address;  // for a POST of all bytes from an offset on; needs a login and the header "uploadtaskID: id"
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // partSize 0: a single part
     Upload addressesOf(const QString& id, Scheme scheme = Http);               // new addresses for a begun upload
@@ -94,7 +95,7 @@ public:
     QString openSafeBox(const QString& account = Account);  // needs no password; returns the session id for requests
     void closeSafeBoxes();                                  // ends the safe-box sessions of all accounts
 
-    bool isPresent(const QString& account = Account) const;  // whether its client has last reported to be online
+    bool isPresent(const QString& account = Account) const;  // whether its client says that it is online
 
     QVector<SentLog> logsSent() const;  // archives with log files that clients have sent
 

@@ -4,10 +4,10 @@
 
 namespace cloudservice {
 
-// Decrypts AES-128 or AES-256, by the key's length. The mode is CBC with a vector and ECB without one. Returns null if
-// that fails, as it nearly always does with a wrong key.
+// Decrypts AES-128 or AES-256, depending on the key's length. The mode is CBC with an initialization vector, and ECB
+// without one. Returns null if that fails, as it nearly always does with a wrong key.
 QByteArray decrypt(const QByteArray& cipher, const QByteArray& key, const QByteArray& vector = {});
-// Decrypts a text whose first 16 bytes are the vector.
+// Decrypts a text whose first 16 bytes are the initialization vector.
 QByteArray decryptBehindVector(const QByteArray& text, const QByteArray& key);
 
 // All services in a process share one pair of RSA keys, because making a pair takes a while.

@@ -1,6 +1,6 @@
 #pragma once
-// The faults that a test has asked for. Each is kept as a rule, which says what goes wrong with which requests. When a
-// request's header has arrived, the rules for this request are collected once. Thread-safe.
+// The faults that a test has asked for. Each is kept as a rule, which says what goes wrong with which requests. A rule
+// has no effect on a request whose header has arrived before the rule was added. Thread-safe.
 #include <QString>
 #include <atomic>
 #include <memory>
@@ -65,7 +65,7 @@ struct Trouble {
     bool answerLost = false;                   // do the work, then close the connection without an answer
     bool isRepeated = false;                   // do the work twice and send the second answer
     int delayMs = 0;                           // close the connection, wait this long, then do the work
-    std::shared_ptr<void> isDelayed;           // of a delayed request: makes Faults::clear() wait for its end
+    std::shared_ptr<void> isDelayed;           // set if the request is delayed: Faults::clear() waits for its end
     std::vector<std::function<void(Response&)>> changes;
     qint64 bytesPerSecond = 0;
     std::vector<std::shared_ptr<Budget>> budgets;
@@ -87,7 +87,8 @@ public:
 private:
     mutable std::mutex mutex;  // guards rules
     std::vector<Rule> rules;
-    const std::shared_ptr<void> delays = std::make_shared<char>();  // each delayed request has a reference
+    const std::shared_ptr<void> delays =
+        std::make_shared<char>();  // shared by delayed requests; clear() waits for them
 };
 
 }  // namespace cloudservice

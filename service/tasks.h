@@ -40,7 +40,7 @@ public:
         running = answers;
     }
 
-    // Calls `work` for each id and keeps the results as a task.
+    // Calls `work` for each id, and stores the results as a new batch task.
     Task run(const QString& account, const QStringList& ids, const std::function<void(const QString&)>& work,
              int type = 0) {
         Task task;

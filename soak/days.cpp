@@ -50,7 +50,7 @@ private:
     FileTree filesAt(End end) const;
     void need(const FileTree& files);
     void replace(const Edit& edit, bool mayStay);
-    void allowAll();  // everything that is at the target now
+    void allowAll();  // whatever is at the target now may stay there
     void judge();
     void judgePrivate();
     [[noreturn]] void fail(const QString& what) const;
@@ -64,10 +64,10 @@ private:
     const QString m_name, m_here;
     Drive m_drive;
     std::map<std::string, int> m_needed;  // how often each content must be at the target
-    std::set<std::string> m_allowed;      // contents that may be there more often
+    std::set<std::string> m_allowed;      // contents that may be there more often than needed
     std::set<QString> m_private;
     bool m_isHeld = false;
-    bool m_keepsOld;  // old versions may stay: the library can't tell whose they are
+    bool m_keepsOld;  // at the target, an old version may stay beside the new one
     // What other users have written at the target.
     std::shared_ptr<Guarded<QVector<Edit>>> m_edits = std::make_shared<Guarded<QVector<Edit>>>();
 };
@@ -95,7 +95,7 @@ Game::Days::Days(Game& game)
       m_name(QString("day by day %1 of").arg(m_wish->number)),
       m_here(game.folder(*m_wish)),
       m_drive(game.shelfOf(*m_wish).drive),
-      // The classic tree doesn't remember what it has downloaded from the safe box.
+      // The classic tree doesn't remember what it has downloaded from the safe box, so it may keep the old versions.
       m_keepsOld(m_source == Here ? m_wish->space->keepsBoth()
                                   : m_wish->space->entry == ClassicEntry && m_wish->space->type == SafeBoxSpace) {
     m_wish->names = QStringList{m_name};
@@ -149,7 +149,7 @@ void Game::Days::fill() {
     QFile::copy(m_here + original, m_here + twin);
 }
 
-// Programs with encrypted containers write like this: neither the file's size nor its date changes.
+// Changes a file's content, but neither its size nor its date, as programs with encrypted containers do.
 static bool writeIntoContainer(const QString& path, quint64 text) {
     const int file = open(QFile::encodeName(path).constData(), O_RDWR);
     struct stat before {};
@@ -188,7 +188,7 @@ void Game::Days::edit(End end) {
     replace({file->second, content}, end == m_target || m_keepsOld);
 }
 
-// Puts another folder with the same name in the place of the local one, as with the next memory card.
+// Replaces the local folder by another one with the same name, as if the user had inserted another memory card.
 void Game::Days::putAnother() {
     note("another folder takes its place");
     if (m_target == Here) {
@@ -207,7 +207,7 @@ void Game::Days::putAnother() {
         if (arrived[content] < count) m_allowed.insert(content);
         count = std::min(count, arrived[content]);
     }
-    allowAll();  // also older versions of files whose new version hasn't gone up
+    allowAll();  // also old versions of files whose new version wasn't uploaded in time
     fill();
     need(filesAt(m_source));
 }
@@ -242,21 +242,21 @@ void Game::Days::choose() {
     request["dir"] = folder;
     m_game.ask("download", request);
     const auto former = own.find(path);
-    const int needed = std::max(m_needed[content], 1);  // the content may have come with the folder already
+    const int needed = std::max(m_needed[content], 1);  // one is enough if the folder's download has brought it, too
     replace({former == own.end() ? std::string() : former->second, content}, true);
     m_needed[content] = needed;
     m_allowed.insert(content);
-    allowAll();  // the library no longer knows older versions beside this file
+    allowAll();  // older versions may stay: the library may have no tasks for them any more
     awaitEvening();
 }
 
-// Another user's version reaches the service right before some of our bytes.
+// Lets another user write one of the files at the service while the folder is uploaded.
 void Game::Days::expectRelative() {
     const QString path = m_name + '/' + m_random.of(Names);
     note("a relative will write " + path);
     const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
         drive.put(path, 1000, text);
-        const std::string former = drive.former(path);  // may be ours, which came just before
+        const std::string former = drive.former(path);  // the upload may have written it just before
         (*edits)->append({former, drive.tree().at(path.toStdString())});
     };
     m_game.m_service.before({{}, {}, m_random.between(1, 6)}, come);
@@ -266,7 +266,9 @@ void Game::Days::hearOfRelatives() {
     m_game.m_service.clearFaults();
     for (const Edit& edit : m_edits->take()) {
         replace(edit, true);
-        for (auto& [content, count] : m_needed) {  // ours may have got a number, and so the name of its twin
+        // The other user's file may have taken the name "a.txt", so that ours was uploaded as "a(1).txt". If our folder
+        // has an "a(1).txt" with the same content, one file at the service is enough for both.
+        for (auto& [content, count] : m_needed) {
             if (count > 1) m_allowed.insert(content);
             count = std::min(count, 1);
         }
@@ -285,7 +287,7 @@ void Game::Days::sleep() {
         m_game.logOut();
         m_game.logIn(m_game.m_account);
     }
-    // The library may have forgotten which file an interrupted transfer was to replace.
+    // The library may have forgotten which file an interrupted transfer was to replace. Then the old version stays.
     if (isKilled || (isLoggedOut && m_isHeld)) {
         m_keepsOld = true;
         allowAll();
@@ -293,8 +295,8 @@ void Game::Days::sleep() {
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    // Not during a paused download: its task already has the new digest, so the library can't tell whether the old copy
-    // has changed.
+    // After a change of permissions, the library compares a local file's digest with the one in its task. During a
+    // paused download this is the new version's digest already, so the old version would stay.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }
@@ -377,7 +379,8 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // The classic tree knows its uploads by name alone. So a file that got a number goes up again each day.
+    // On the classic tree, an uploaded file is recognised only by its name. So if the file got a number in its name at
+    // the service, it is uploaded again each time.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))
@@ -398,7 +401,7 @@ void Game::Days::fail(const QString& what) const {
     throw Failure{what + "\nIts history: " + m_wish->history.join("; ")};
 }
 
-// The rest of the round may not change these files.
+// Stops the transfer. For the rest of the round these files must stay as they are.
 void Game::Days::leave() {
     click(Stop, {m_here + m_name});
     m_game.shelfOf(*m_wish).expected.accept(m_drive.tree(), m_name);

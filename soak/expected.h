@@ -1,23 +1,23 @@
 #pragma once
-// What must lie in one place after all transfers have ended: the right contents for each path. A file that was changed
-// during its transfer has several. What was stopped or removed may be missing. What was requested twice may have
-// another name, or both.
+// What must lie in one place after all transfers have ended: the right contents for each path. If a file was changed
+// during its transfer, several contents are right. An item that was stopped or removed may be missing. An item that was
+// requested twice may have a number in its name, or be there twice.
 #include <set>
 #include <vector>
 
 #include "service/drive.h"
 
-// Returns the path, and then those with a number, which an item gets if its name is taken. `gap` stands before the
-// number.
+// Returns the path, and the paths that an item may get instead if its name is taken, such as "a(1).txt". `gap` stands
+// before the "(".
 std::vector<std::string> namesOf(const std::string& path, const std::string& gap = {});
 
-// Returns what lies at this path and below it. The new paths begin after `name`.
+// Returns the part of `all` that lies at the path `name` and below it. The returned paths begin after `name`.
 FileTree treeAt(const std::string& name, const FileTree& all);
 
 class Expected {
 public:
     void want(const std::string& folder, const FileTree& tree);
-    // Paths that begin like this were checked already. They must stay as they are in `all`.
+    // Everything in `all` whose path begins like this was checked already, and must stay as it is.
     void accept(const FileTree& all, const QString& beginning);
     void allow(const std::string& path, const std::string& content);  // this content is right, too
     void mayMiss(const std::string& path);                            // also everything in it
@@ -25,12 +25,12 @@ public:
     void mustMiss(const std::string& path);
     // The file or folder must be complete under one of these names. The paths in `tree` begin after the name.
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
-    // What must be there under the first name may also lie under another one.
+    // What must lie under the first name may lie under another one instead, or under several.
     void mayBeDoubled(const std::vector<std::string>& names);
-    // For an item that existed before: it must stay, with one of these contents, even after mayMiss().
+    // For an item that existed before a transfer: it must stay, with one of these contents, even after mayMiss().
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // Copies with a number are right, too. For example, the service may carry out a request so late that the library
-    // has already repeated it.
+    // Copies with a number in their name are right, too. For example, the service may carry out a request so late that
+    // the library has already repeated it.
     void allowCopies() { m_mayHaveCopies = true; }
     // Returns one line for each difference.
     QStringList compare(const FileTree& found) const;

@@ -11,8 +11,8 @@ QString twinOf(Random& random, const QString& path);
 qint64 madeUpSize(Random& random);
 
 void writeText(const QString& path, const QByteArray& text);
-// Writes the file in one step: readers see the old bytes or the new ones. Until then the bytes are in `beside`, on the
-// same disk.
+// Replaces the file in one step: readers see the old bytes or the new ones. The new bytes are first written to the file
+// `beside`, which must lie on the same disk.
 void writeFile(const QString& path, qint64 size, quint64 seed, const QString& beside = "new");
 
 // An item in a folder, with its path there. The path of a folder ends in "/", and its size is -1.

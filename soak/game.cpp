@@ -169,7 +169,7 @@ void Game::upload(bool isHuge) {
     request(wish, "upload", uploadOf(wish, wish.names, QString::number(wish.number)));
 }
 
-// The folder isn't changed afterwards, because each space could get another version.
+// The local files aren't changed afterwards, or each space could get another version of them.
 void Game::uploadToTwo() {
     upload(false);
     Wish& first = *m_wishes.back();
@@ -269,8 +269,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
-        // These requests ask the service before they return, so its errors refuse them. An upload into a group first
-        // creates a post there.
+        // These requests need an answer of the service before they return, so they fail if the service does. For
+        // example, an upload to a group first creates a post there.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
                               (wish.space->type == GroupSpace && wish.list == Uploads);
         if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))
@@ -326,7 +326,8 @@ void Game::clickAll(Click click) {
         awaitObedience(list, page, click);
 }
 
-// This also clears uploads of which no file has arrived. Nobody can start them again, so they may be missing.
+// This also clears uploads of folders in which every file has failed. Nobody can start these uploads again, so the
+// folders may be missing.
 void Game::clearFinished() {
     const QJsonArray before = ask("unfinished")["tasks"].toArray();
     note("clear what is finished");
@@ -377,19 +378,20 @@ void Game::kill() {
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    // Without a folder's row the restarted library doesn't know that the folder at the service is its own, and makes
-    // another one. Rows are written a moment after the disk has room again.
+    // Without the latest rows, the restarted library doesn't know which files have arrived, and which folders at the
+    // service are its own. So it may upload or make them again. Rows are written soon after the local disk has room.
     const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
         if (!lacksRows || wish->list != Uploads) continue;
         wish->hasNamesakes = true;
-        expectedOf(*wish).allowCopies();  // copies of files whose arrival wasn't noted, and of folders inside
+        expectedOf(*wish).allowCopies();
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }
-    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // without a real small disk only the killed process had a limit
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // if the disk isn't real, its limit ended with the process
+    // The kill may lose tasks whose rows couldn't be written yet, also those of the account that isn't logged in.
     for (const auto& wish : m_wishes) {
-        if (wish->isWritten) continue;  // also tasks of the other account: their rows may still wait for room
+        if (wish->isWritten) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
     }
     m_player.start();
@@ -421,11 +423,11 @@ void Game::changeFile() {
     drive.put(path, size, seed);
     const std::string content = drive.tree().at(path.toStdString());
     expected.allow(path.toStdString(), content);
-    // A killed process may have left a file without a row. The library takes it for the user's own, and puts the new
-    // version beside it.
+    // A killed process may have left a downloaded file without a row. The library takes it for the user's own, and puts
+    // the new version beside it.
     for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
-    // The classic API tells how a safe-box file has changed only if the request names its folder, which pages don't do.
-    // So the file fails until it is requested from a new list.
+    // By the classic API, the library can look up a changed safe-box file only in the file's folder. Requests for
+    // single files don't name this folder, so their downloads may fail.
     const Space& space = *wish->space;
     if (space.entry == ClassicEntry && space.type == SafeBoxSpace && !name.contains('/')) mayMiss(*wish, name);
 }
@@ -452,7 +454,7 @@ void Game::renameFile() {
     Wish* const wish = anyWish(true);
     if (!wish || wish->list != Uploads) return;
     const QString name = m_random.of(wish->inside), fresh = name + "2";
-    if (name.endsWith('/') || !name.contains('/')) return;  // uploads find requested items by their names alone
+    if (name.endsWith('/') || !name.contains('/')) return;  // an upload can't find a requested item that was renamed
     note("rename " + name, wish);
     wish->isTouched = true;
     const QString local = folder(*wish);
@@ -502,8 +504,8 @@ void Game::syncFolder() {
     }
 }
 
-// The library finds this program by its name. Without process ids of its own, a game could meet the program of another
-// game.
+// The library finds the backup disk's process by its name, so it could meet that of another game. Only a game with a
+// process namespace of its own (there its id is 1) uses a backup disk.
 void Game::backupDisk() {
     const bool isAlone = getpid() == 1;
     const int kind = m_random.below(10);
@@ -598,8 +600,8 @@ Expected& Game::expectedOf(const Wish& wish) { return wish.list == Downloads ? m
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     const std::string path = wish.place + name.toStdString();
-    // The classic tree creates a local folder with its first file, unless the folder is empty. So without its files it
-    // may be missing, too.
+    // The classic tree creates a downloaded folder when its first file arrives, or if the folder is empty. So if the
+    // files may be missing, their folder may be, too.
     const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
     comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
 }

@@ -31,18 +31,18 @@ private:
     // One request for files and folders.
     struct Wish {
         int number, account;
-        int source = 0;  // number of the wish whose local files are uploaded; 0: this one
+        int source = 0;  // for uploads: number of the wish whose local folder is used; 0: its own folder
         List list;
         const Space* space;
         QStringList names;   // the requested items, relative to the folder that they lie in
-        std::string place;   // what stands before these names in Expected
+        std::string place;   // the folder where they must arrive, such as "box/"; empty: at the top
         QStringList inside;  // relative paths of all files and folders in the request
-        // isLeftAlone: it isn't changed any more, or stopped by a click of its own.
+        // isLeftAlone: the user no longer changes its files, and stops them at most by "stop all".
         // isTouched: something in one of its folders was stopped or changed, so nobody knows exactly what must arrive.
         bool isLeftAlone = false, isTouched = false;
-        bool hasNamesakes = false;  // the final names are unknown, so its files aren't changed
+        bool hasNamesakes = false;  // items may arrive under other names, so the user doesn't change them
         QStringList history;
-        bool isWritten = true;  // false: the disk was full, so its tasks may have no rows
+        bool isWritten = true;  // false: the local disk was full, so its tasks may have no rows
     };
 
     // ---- what the user does, and what happens to the transfers ----
@@ -58,7 +58,7 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    void logOut();  // tries again with a sanitizer, for which ten seconds may not be enough
+    void logOut();  // with a sanitizer up to five times, because the library gives up after ten seconds
     void kill();
     void changeFile();
     void removeFile();
@@ -77,7 +77,7 @@ private:
     void layTrap(const Wish& wish, const QString& name);
     void judgeTraps();
 
-    // ---- second thoughts ----
+    // ---- the user changes their mind ----
     void askAgain();
     void askAgainFor(Wish& wish, const QString& name);
     void stopUnsent();
@@ -99,7 +99,7 @@ private:
     QString awaitOpened(const QString& path);
     void mustShow(const Space& space, const QString& path, const std::string& content, const QString& what);
 
-    // ---- peace and judgement ----
+    // ---- the end of a round ----
     void leaveRoom();
     void makePeace();
     void awaitEnd();
@@ -126,14 +126,14 @@ private:
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);
     Wish& newWish(List list);
-    Expected& expectedOf(const Wish& wish);  // what is expected where its files arrive
-    // Unfinished tasks whose local path contains `part`: the paths of paused and failed ones, and all others.
+    Expected& expectedOf(const Wish& wish);  // what must be at its target: the local disk or the space
+    // Unfinished tasks whose local path contains `part`.
     struct OnTheWay {
-        QJsonArray held;
+        QJsonArray held;  // paths of the paused and failed ones
         QStringList moving;
     };
     OnTheWay onTheWay(Entry entry, const QString& part);
-    void mayMiss(const Wish& wish, const QString& name);  // for example after it was stopped
+    void mayMiss(const Wish& wish, const QString& name);  // from now on this item needn't arrive
     QString folder(const Wish& wish) const;               // the wish's local folder
     // Writes to the file "history", which helps to explain a failure.
     void note(const QString& text, Wish* wish = nullptr);

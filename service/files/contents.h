@@ -30,8 +30,10 @@ private:
         QHash<qint64, QVector<std::weak_ptr<const Content>>> unhashed;  // by size
         QHash<QByteArray, std::weak_ptr<const Content>> byHash;
     };
-    std::mutex mutex;  // guards kinds; held during hashing, or other threads wouldn't find what is being hashed
-    Kind kinds[3];     // the index is a Digest
+    // Guards `kinds`. find() also holds it while it hashes contents: they are in neither map then, and other threads
+    // would miss them.
+    std::mutex mutex;
+    Kind kinds[3];  // the index is a Digest
 };
 
 }  // namespace cloudservice

@@ -8,9 +8,9 @@
 
 namespace cloudservice {
 
-using HashStates = QMap<qint64, QVector<quint32>>;  // by a part's offset: the hash's state there
+using HashStates = QMap<qint64, QVector<quint32>>;  // part's offset -> hash state of all bytes before it
 
-// Returns the file's hash in upper-case hexadecimal. Returns an empty text if a state is wrong or the bytes can't be
+// Returns the file's hash in upper-case hexadecimal, or an empty text if one of `states` is wrong or the bytes can't be
 // read.
 QByteArray hashWithStates(const Content& content, Digest kind, const HashStates& states);
 

@@ -24,7 +24,7 @@ struct Revision {
 
 struct Node {
     QString id, parentId, name;
-    QString binnedFrom;  // for what was put into the recycle bin: id of its former folder; parentId is empty there
+    QString binnedFrom;  // parentId before the item was put into the recycle bin; parentId itself is empty then
     bool isFolder = false;
     ContentPtr content;  // null for a folder
     QDateTime created, updated;

@@ -28,8 +28,8 @@ struct Upload {
 
     // The file that the upload will become:
     Space* space = nullptr;
-    // Id of the family or group with this space, empty for other spaces. With it the service checks at the end whether
-    // the account may still write there.
+    // Id of the family or group that owns the space, empty for other spaces. When the upload ends, the service
+    // checks whether the account may still write there.
     QString community;
     QString fileId, parentId, askedName;
     QString name;  // askedName, with a number if the folder has that name already
@@ -56,12 +56,12 @@ public:
     void change(const QString& id, const std::function<void(Upload&)>& change);
     // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash.
     // The caller creates the file and then calls finish(). If take() or the creation fails, the caller calls fail().
-    // Until then find() still returns the upload, so that clients always find the upload or its file.
+    // find() returns the upload until one of these two calls, so that clients always find the upload or its file.
     ContentPtr take(const QString& id);
     void drop(const QString& id);  // deletes an upload, unless it is ending
     void fail(const QString& id);
-    // finish() remembers which file an upload has become. A client may ask again because it got no answer: finished()
-    // returns the upload with this file's id. It waits while the upload is ending.
+    // finish() stores which file an upload has become. finished() returns the upload with this file's id, for clients
+    // that ask again because they got no answer. While the upload is ending, finished() waits.
     void finish(const QString& id, const QString& fileId);
     std::optional<Upload> finished(const QString& id) const;
 

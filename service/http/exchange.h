@@ -20,8 +20,8 @@ private:
     bool refuse(int status, const QByteArray& why);
     bool send(const Response& response);
     bool sendContent(const Response& response);
-    // Transfers `size` bytes by calling `piece`, normally once. If a test has asked for faults, it transfers them
-    // slowly in many pieces, or ends the connection after some of them.
+    // Transfers `size` bytes by calling `piece`, normally once. If a test has asked for faults, the bytes go slowly in
+    // many pieces, or the connection ends after some of them.
     bool pass(qint64 size, const std::function<bool(qint64 offset, qint64 size)>& piece);
     bool end(End how);
 

@@ -531,7 +531,6 @@ void Game::fillDisk() {
     const bool isFull = m_random.percent(60);
     note(isFull ? "the disk is full" : "the disk has room");
     leaveRoom();  // the disk may still be full from before
-    if (m_isDiskFull && !isFull) m_sinceRoom.start();
     m_isDiskFull = isFull;
     if (!isFull) return;
     const int room = m_random.below(m_random.percent(30) ? 64 << 10 : 8 << 20);
@@ -545,6 +544,7 @@ void Game::wait() {
 // ---- helpers ----
 
 void Game::leaveRoom() {
+    if (m_isDiskFull) m_sinceRoom.start();
     m_isDiskFull = false;
     m_disk.isReal() ? m_disk.leaveRoom() : m_player.limitFiles(-1);
 }

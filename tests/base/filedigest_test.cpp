@@ -120,7 +120,7 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
 
-    // Only the caller writes to its own file, so digestFile() needn't wait after a change.
+    // With isOwnFile, only the caller writes to the file. So digestFile() needn't wait, even just after a change.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     request.progress = {};

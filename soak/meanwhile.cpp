@@ -192,7 +192,7 @@ void Game::Meanwhile::playOpening() {
     request["do"] = "open";
     disturb(request);
     start(order, name);
-    // After a logout the file may have come down without being opened. Opened again, it must be shown.
+    // After a logout, the file may have been downloaded but not opened. The next request must open it.
     m_game.mustShow(*order.wish->space, m_game.store(*order.wish) + name, order.files.begin()->second,
                     "another document");
     leave(order);

@@ -29,7 +29,7 @@ protected:
     FileDigestRequest request{dir.filePath("file")};
 };
 
-// Continues a hash like a service that gets the end of a file, with the hash's inner state and the length before it.
+// Continues a hash from its inner state after `before` bytes, as a service does when it gets the rest of a file.
 QString continued(const ChainedHash::Words& words, qint64 before, const QByteArray& rest) {
     SHA256_CTX context;
     SHA256_Init(&context);

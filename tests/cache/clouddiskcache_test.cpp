@@ -290,7 +290,7 @@ TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
     EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "501");
 }
 
-// A long command releases the book's mutex in between.
+// A long command releases the book's mutex in between, so the next click may come before its end.
 TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) {
     TaskBook& book = cache().book();
     const auto addFile = [](const QString& lsid) {
@@ -442,7 +442,7 @@ TEST_F(CloudDiskCacheTest, ARestoreFinishesNoFolderWhoseEmptyFoldersAreMissing) 
     EXPECT_EQ(cache().at("root")->status, STATUS_UP_FINISH);
 }
 
-// There may be thousands of finished folders, and each login would write them all.
+// There may be thousands of finished folders. Writing them all at each login would take long.
 TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -560,7 +560,7 @@ TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     const auto child = make(root->getlsid(), file);
     EXPECT_NE(child, alone);
     EXPECT_EQ(make(root->getlsid(), file), child);
-    cache().deleteCacheByPath(child);  // hides the task from searches by path, but the file must not go up twice
+    cache().deleteCacheByPath(child);  // hides the task from searches by path, but the file must get no second task
     EXPECT_EQ(make(root->getlsid(), file), child);
     EXPECT_EQ(cache().book().children(root->getlsid()), TaskBook::Tasks{child});
 }

@@ -1,6 +1,6 @@
 #pragma once
-// A task store for tests, of the shape Flat or Files (cache/taskstore.h). It has no table: of each row it keeps the
-// status, in memory. A task's key is the number of its row.
+// A task store for tests, of the shape Flat or Files (cache/taskstore.h). It has no table, but keeps the status
+// of each row in memory. A task's key is the number of its row.
 #include <gtest/gtest.h>
 
 #include "cache/taskstore.h"

@@ -14,7 +14,7 @@
 static constexpr int LongestStandstillMs = 120'000 * Slowdown;
 static constexpr int LongestPeaceMs = 1'800'000;
 static constexpr int MostThreads = 190;  // threads without work end after a while
-// Since the first round of the process. Each round leaves some tasks in memory.
+// The process may grow by this after its first round, because each round leaves some tasks in memory.
 static constexpr int MostGrowthKib = 200'000 * Slowdown;
 
 // Starts everything again for both accounts. The one that is logged in now comes last.

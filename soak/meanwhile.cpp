@@ -167,7 +167,7 @@ void Game::Meanwhile::playRequest() {
         paused = fill(largeFiles());
         ask(*paused);
         m_game.m_player.ask(click(*paused, Pause));
-        held = awaitEnd(*paused).size();  // other files may have arrived before
+        held = awaitEnd(*paused).size();  // without files that arrived before the pause
     }
     const Order order = fill(manyThings());
     const int code = disturb(requestFor(order))["code"].toInt();
@@ -192,7 +192,7 @@ void Game::Meanwhile::playOpening() {
     request["do"] = "open";
     disturb(request);
     start(order, name);
-    // After a logout the file may have come down without being opened. Opened again, it must be shown.
+    // After a logout, the file may have been downloaded but not opened. The next request must open it.
     m_game.mustShow(*order.wish->space, m_game.store(*order.wish) + name, order.files.begin()->second,
                     "another document");
     leave(order);
@@ -305,8 +305,8 @@ void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
                         differences.mid(0, 10).join('\n'));
 }
 
-// After a refused request each item has arrived complete, can be stopped in a list, or is missing. If the disk has
-// broken the request off, it must tell the host of missing items.
+// After a refused request each item has arrived complete, can be stopped in a list, or is missing. If the disk façade
+// has returned StopRequested, it must also have told the host of the missing items.
 void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     const Wish& wish = *order.wish;
     const QJsonArray held = awaitEnd(order);

@@ -75,8 +75,8 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isFilledUp = coming.count("/") && (isUpload || isFolder) &&
                             (wish.space->entry == ClassicEntry || (isUpload && wish.space->isShared()));
     if (!isFilledUp) return expected.wantOnce(namesOf(top, gap), coming);
-    if (!isFolder) return expected.mayMiss(top);  // no folder can be made in place of a file, so its task fails
-    for (const auto& [rest, content] : coming) {  // each file by itself may get a number
+    if (!isFolder) return expected.mayMiss(top);  // the folder can't be made, because a file has its name
+    for (const auto& [rest, content] : coming) {  // any of the files may get a number in its name
         std::vector<std::string> names = namesOf(top + rest, gap);
         for (const std::string& other : namesOf(top, gap)) names.push_back(other + rest);
         expected.wantOnce(names, {{"", content}});

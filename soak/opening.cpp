@@ -66,7 +66,7 @@ QString Game::awaitOpened(const QString& path) {
     QElapsedTimer clock;
     clock.start();
     for (;;) {
-        for (const QJsonValue& opened : ask("opened")["paths"].toArray())  // an earlier document may be opened late
+        for (const QJsonValue& opened : ask("opened")["paths"].toArray())  // skips earlier documents that open late
             if (opened.toString().contains(QString::number(m_number * 100))) return opened.toString();
         if (clock.elapsed() > LongestOpeningMs) throw Failure{path + " is never opened\n" + m_player.stacks()};
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

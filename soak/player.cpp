@@ -99,11 +99,11 @@ QString placeOf(const CloudFileBase& task) {
     return path.left(path.lastIndexOf('/') + 1) + task.getname();
 }
 
-// A finished upload of the classic tree is known by its status.
+// A finished upload of the classic tree may lack its operType. Then its status tells the direction.
 bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
-// Returns the disk's tasks that a click means, by their local paths. A click that clears files means those on their
-// folder's page of finished files. An old page may also name others.
+// Returns the disk's tasks at the clicked local paths. In a folder's list of finished files, only finished ones can be
+// clicked, unless the page is out of date (`isOldPage`).
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
@@ -124,8 +124,8 @@ QVector<QString> lsids(const QJsonObject& command) {
     return found;
 }
 
-// On the mounted drive and in the classic tree a click on a folder means everything in it, because their lists don't
-// show what it contains.
+// The lists of the mounted drive and the classic tree show files without their folders. So a click on a folder stands
+// for clicks on everything in it.
 QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
     const bool isFinished = command["type"] == Finished;
     const bool isUp = command["type"] == Uploads || command["isUpload"].toBool();
@@ -140,8 +140,8 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // No list shows a task without a row. Folders are meant only when the user gives up: a folder that can't be made
-    // has to be stopped, too.
+    // No list shows a task without a row. Folders only count when the game gives up a transfer: then a folder that
+    // can't be made has to be stopped, too.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
@@ -184,7 +184,8 @@ QJsonObject announceLogin(const QJsonObject&) {
     return {};
 }
 
-// The service may have closed the safe box. Requests to the classic façade carry no session.
+// Tells the library the safe box's new session, in case the service has closed the box. Requests to the classic façade
+// carry no session.
 void openSafeBox(const QJsonObject& command) {
     if (const QString session = command["session"].toString(); !session.isEmpty())
         disk().h5SetSafeBoxSession(command["account"].toString(), session, {}, 0);
@@ -316,7 +317,7 @@ QJsonObject click(const QJsonObject& command) {
 QJsonObject quiet(const QJsonObject&) {
     for (std::thread& call : hurried) call.join();
     hurried.clear();
-    if (hooksBefore.exchange(0) > 0) inHook();  // the library has called too few hooks
+    if (hooksBefore.exchange(0) > 0) inHook();  // no hook has run it, so it runs here
     if (inHook.valid()) inHook.get_future().wait();
     inHook = {};
     return {{"answers", answers.take()}, {"lost", lost.take()}};
@@ -394,7 +395,8 @@ QJsonObject tasks(const QJsonObject&) {
     return all;
 }
 
-// The classic façade answers by the host's hook, before the call returns. The tag tells which answer is for listPage().
+// The classic façade answers through a hook of the host, before its function returns. An answer with this tag is for
+// listPage().
 const char* const Examiner = "examiner";
 QJsonValue answerForExaminer;
 void takeNews(NotifyType, int event, void* payload) {

@@ -13,14 +13,15 @@ static constexpr int Unavailable = 503;
 
 void Game::askAgain() {
     Wish* const wish = anyWish(true);
-    // In a shared space a new folder is merged with the one that has its name.
+    // Not in families and groups: there, a folder is merged with an older one of the same name.
     if (!wish || wish->list != Uploads || wish->space->isShared()) return;
     const QString name = m_random.of(wish->names);
     const QFileInfo local(folder(*wish) + name);
     if (local.exists() && !(local.isDir() && wish->isTouched)) askAgainFor(*wish, name);
 }
 
-// The item may have arrived, be on its way, be stopped or have failed. In the end all of it must be there as it is now.
+// Uploads an item again, whether its first upload goes on, has failed or is over. In the end the service must have the
+// item as it is now.
 void Game::askAgainFor(Wish& wish, const QString& name) {
     ask("quiet");  // a stop that is still being carried out could also stop the new request
     note("ask again for " + name, &wish);
@@ -39,8 +40,8 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
     request(wish, "upload", uploadOf(wish, {name}, batch));
 }
 
-// Stops files of a folder that the library has found, but can't announce, because the service refuses new files. They
-// must not go up, however often their folder is started or scanned after that.
+// The user stops files of an uploaded folder while the service refuses new files. These files must not be uploaded
+// later, even if their folder is started or scanned again.
 void Game::stopUnsent() {
     m_service.clearFaults();
     for (const char* call : {"/file/create", "/file/batchCreate", "UploadURL", "IUploadAndDownload"})
@@ -49,7 +50,7 @@ void Game::stopUnsent() {
     upload(isHuge);
     if (!isHuge) wait();
     Wish& wish = *m_wishes.back();
-    // All safe-box requests have one path, so these faults miss them.
+    // The classic API has a path of its own for the safe box, which the faults above don't affect.
     const bool isHeldBack = wish.space->type != SafeBoxSpace;
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
@@ -77,7 +78,8 @@ void Game::stopUnsent() {
     m_service.clearFaults();
 }
 
-// A file is saved and requested again while the service has all its bytes, but refuses to complete the upload.
+// The service has all bytes of a file, but refuses to complete the upload. Meanwhile the user changes the file and
+// uploads it again.
 void Game::editUnconfirmed() {
     m_service.clearFaults();
     for (const char* call : {"/file/complete", "/file/batchComplete"})

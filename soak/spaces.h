@@ -12,11 +12,11 @@ struct Space {
     const char* name;  // rows of `Spaces` with the same name lead to the same files
     BusinessType type;
     Entry entry;
-    int platform;  // of a family or group: see Community::platform
+    int platform;  // family, group: 1 if files are uploaded by the PDS API, 0 if by the classic one
     int share;     // percentage of the requests that go there
     bool isShared() const { return isSharedSpace(type); }
-    // True if a new version may come beside the old one, because a file exists there as soon as its last byte has
-    // arrived.
+    // True if a changed file may be uploaded beside its old version. By the classic API and on the mounted drive,
+    // uploads replace no file.
     bool keepsBoth() const { return entry != DiskEntry || (isShared() && platform == 0); }
 };
 extern const QVector<Space> Spaces;

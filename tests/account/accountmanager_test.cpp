@@ -99,10 +99,11 @@ TEST(MailAccount, StaysKnownWhenALoginTellsNoId) {
     EXPECT_EQ(MailAccount::find("13800001234").id, 7);
 }
 
-// Otherwise the host would no longer be told of the account's transfers.
+// A user whose account gets a new name still counts as logged in. Otherwise the host would no longer be told of their
+// transfers.
 TEST(MailAccount, IsHereUnderItsNewNameToo) {
     SettingsSingleton::instance()->setValue(
-        // As an older version stored it.
+        // An older version has stored both names of user 8.
         "knownAccounts", QVariantList{QVariantMap{{"id", 8}, {"account", "13800005678"}},
                                       QVariantMap{{"id", 8}, {"account", "13800009999"}}});
     AccountManager::instance()->setCurrentAccount("13800009999");

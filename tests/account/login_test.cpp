@@ -139,7 +139,8 @@ TEST_F(LoginTest, WithoutAValidPasswordNobodyIsLoggedInAgain) {
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test")) << "logged out is logged out";
 }
 
-// The answer to a login may come late, when the user has logged out or another account is there.
+// While a login waits for its answer, the user logs out or logs in to another account. Then the late answer must change
+// nothing.
 TEST_F(LoginTest, TheLastActionWins) {
     AccountManager& manager = *AccountManager::instance();
     service.addAccount("13700001234", "another");

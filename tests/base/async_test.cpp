@@ -46,7 +46,7 @@ TEST(FairMutex, WhoTakesItAgainAndAgainKeepsNobodyOut) {
     EXPECT_TRUE(eventually([&] { return mutex.isWaitedFor(); }));
     int parts = 0;
     for (; !hasHadTurn && parts < 1000; ++parts) {
-        mutex.lock();  // this thread has locked it already
+        mutex.lock();  // the second lock of this thread: one unlock() won't free the mutex
         std::this_thread::sleep_for(2ms);
         mutex.unlock();
         EXPECT_FALSE(hasHadTurn);
@@ -155,7 +155,8 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         "static objects$");
 }
 
-// To carry out a command the library calls the host's hooks. Without a call of begin() the host may be gone by then.
+// The last commands call hooks of the host. If the host exits without begin(), its objects may be gone by then. So the
+// commands are dropped.
 TEST_F(ProcessEndTest, LastCommandsAreCarriedOutFirstAndOnlyWhileTheHostIsThere) {
     const auto end = [](bool isHostThere) {
         ProcessEnd::atEnd(ProcessEnd::StopWork, [] { std::fputs("stop;", stderr); });
@@ -204,7 +205,7 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
             for (volatile int sum = 0;;) sum = sum + used.load()->at(7);
         });
         looping.get_future().wait();
-        std::printf("written");  // not flushed
+        std::printf("written");  // the exit has to flush this
         ProcessEnd::begin(10ms);
         if (ender != OtherThread) std::exit(7);
         std::thread([] { std::exit(7); }).join();
@@ -308,7 +309,8 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
     EXPECT_TRUE(ids->getBufferList().isEmpty());
 }
 
-// A stopped consumer still works on a large id. The next consumers must have a place for a large one, too.
+// Only one consumer may work on a large id, so that small ones can pass. A stopped consumer that still works on a large
+// id doesn't count.
 TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
     constexpr int small = 1, large = 100;
     ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return Turns::Kind{id >= large}; });

@@ -222,12 +222,13 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     ASSERT_TRUE(store.run("PRAGMA max_page_count=40"));
     const QString big(100'000, 'x');
 
-    // If the second statement fails, SQLite undoes only this statement, not the transaction.
+    // If the second of these statements fails, SQLite undoes only what it has inserted. The library must still undo the
+    // whole transaction.
     for (const char* tooMuch : {"INSERT INTO t (n, s) VALUES (3, ?)", "INSERT INTO t (n, s) SELECT n + 10, ? FROM t"}) {
         ASSERT_TRUE(store.transaction());
         EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
         EXPECT_FALSE(store.run(tooMuch, big));
-        // These changes must fail, too, because the first one is undone.
+        // The transaction is lost: all that follows in it must fail, too.
         store.transaction();
         EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (4)"));
         EXPECT_FALSE(store.commit());
@@ -255,7 +256,7 @@ TEST_F(Db, AFullDiskIsReadAndTakesWritesAsSoonAsThereIsRoom) {
     EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (3)"));
 }
 
-// Each number of free files makes the creation of the database fail at another step.
+// The number of free file descriptors decides at which step the creation of the database fails.
 TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     rlimit usual{};
     getrlimit(RLIMIT_NOFILE, &usual);
@@ -361,7 +362,7 @@ int fillFileThenDisk(SmallDisk& disk, Numbers& store) {
     return fillDiskAfterNewRows(disk, store);
 }
 
-// Cuts the file after its last page, as older versions left it.
+// Cuts off the reserved room at the end of the database file. Files of older versions may lack it.
 int endFileWithItsLastPage(SmallDisk& disk, Numbers& store) {
     const qint64 size = pagesOf(store) * 1024;
     return store.emptyLog() && QFile::resize(disk.path() + "/store.db", size) ? 0 : 6;
@@ -387,7 +388,8 @@ TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
     }});
 }
 
-// Whenever the log is written into the database file, all threads wait for the disk.
+// When disk space is scarce, the log is moved into the database file more often. All threads wait for that, so it must
+// not happen with each transaction.
 TEST_F(Db, AScarceDiskIsNotWaitedForByEachTransaction) {
     playOnSmallDisk({[](SmallDisk& disk, Numbers& store) {
         disk.leaveRoom(8 << 20);
@@ -495,7 +497,7 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     EXPECT_EQ(kept(), ++times);
 
     store.reset();
-    damage(0);  // a power cut may leave a new file like this
+    damage(0);  // zeros: a power cut may leave a new file like this
     store = std::make_unique<Numbers>();
     EXPECT_EQ(store->count(), 0);
     EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (1)"));
@@ -553,8 +555,8 @@ TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
     sqlite3_close(other);
 }
 
-// With a log, SQLite maps a shared file ("-shm") into memory. On some disks a full disk would then kill the process at
-// its next write to this memory.
+// With a log, SQLite maps a shared file ("-shm") into memory. On some file systems, a write to this memory kills the
+// process if the disk is full.
 TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
     ASSERT_EQ(system->xSetSystemCall(system, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(mmap)), SQLITE_OK);
@@ -593,7 +595,8 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     system->xSetSystemCall(system, "mmap", nullptr);
 }
 
-// On a disk that moves changes there is no log. So each transaction has to create a file.
+// On btrfs (`movesChanges`) the database has no log. Each transaction creates a file instead, which needs a free file
+// descriptor.
 TEST_F(Db, WhatHasFoundNoFreeFileIsLostAsAWhole) {
     movesChanges = true;
     Numbers store;

@@ -29,7 +29,7 @@ protected:
     FileDigestRequest request{dir.filePath("file")};
 };
 
-// Continues a hash like a service that gets the end of a file, with the hash's inner state and the length before it.
+// Continues a hash from its inner state after `before` bytes, as a service does when it gets the rest of a file.
 QString continued(const ChainedHash::Words& words, qint64 before, const QByteArray& rest) {
     SHA256_CTX context;
     SHA256_Init(&context);
@@ -120,7 +120,7 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
 
-    // Only the caller writes to its own file, so digestFile() needn't wait after a change.
+    // With isOwnFile, only the caller writes to the file. So digestFile() needn't wait, even just after a change.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     request.progress = {};

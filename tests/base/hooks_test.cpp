@@ -53,7 +53,7 @@ TEST(HostHooks, NobodyIsInsideAHookThatWasTakenAway) {
         return left.load();
     });
     EXPECT_EQ(taken.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
-    ResetCloudListUI();  // other calls needn't wait meanwhile
+    ResetCloudListUI();  // returns, although installHostHooks() still waits
     mayLeave.set_value();
     EXPECT_TRUE(taken.get());
 }

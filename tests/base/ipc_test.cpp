@@ -151,7 +151,7 @@ TEST(Ipc, WhoeverFloodsItWaits) {
     EXPECT_EQ(ask(caller, end, "x", answer), 0);
 }
 
-// While the process has no free file, it can't accept connections. Afterwards it must.
+// While the process has no free file descriptor, it can't accept connections. Afterwards it must.
 TEST(Ipc, ServesAgainAfterThereWasNoRoomForACaller) {
     QTemporaryDir folder;
     SpdlogBridge::getInstance().logToFile(folder.filePath("log"), level::warning);

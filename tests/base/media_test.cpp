@@ -73,7 +73,7 @@ TEST_F(MediaFiles, MayBeDamagedAnywhere) {
         readAsBoth(damaged);
         readAsBoth(Photo.left(i));
     }
-    const int end = Video.size() - ShortHeader.size() + 8;  // the end of the creation time
+    const int end = Video.size() - ShortHeader.size() + 8;  // a video cut before this has no date
     for (int i = 0; i < end; i += i < 30 || i > 5000 ? 1 : 500) EXPECT_EQ(readAsBoth(Video.left(i)), "") << i;
     EXIFInfo photo;
     EXPECT_NE(photo.getEXIFInfo(folder.filePath("missing")), 0);

@@ -161,7 +161,7 @@ TEST(ThreadPool, StoppingWaitsForRunningJobsAndFreesTheOthersUnrun) {
         gate.open();
         stopped.get();
         EXPECT_TRUE(finished);
-        pool.waitForIdle();  // the waiting job no longer counts
+        pool.waitForIdle();  // returns, because stop() has dropped the waiting job
     }
     EXPECT_EQ(*held, 0);
     EXPECT_EQ(held.use_count(), 1);

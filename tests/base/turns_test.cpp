@@ -43,10 +43,10 @@ TEST(TurnsTest, AFolderThatHasBegunGoesOnBeforeAnOlderOne) {
     Turns turns("test", {1, 1}, kindOf);
     turns.put({"S2.a"});
     EXPECT_EQ(turns.begin(), "S2.a");
-    turns.put({"S1.a", "S2.b"});  // folder 1 is older, and was started again
+    turns.put({"S1.a", "S2.b"});  // folder 1 is older, but was paused until now
     EXPECT_EQ(turns.begin(), "S2.b");
     turns.end("S2.a");
-    turns.end("S2.b");  // folder 2 goes on when its next sub-folder is made; until then others may begin
+    turns.end("S2.b");  // folder 2 waits for its next sub-folder, so folder 1 may begin
     EXPECT_EQ(turns.begin(), "S1.a");
     turns.put({"S1.b", "S2.c"});
     EXPECT_EQ(takenInTurn(turns), (QStringList{"S2.c", "S1.b"}));
@@ -78,7 +78,8 @@ TEST(TurnsTest, WhatIsToBeOpenedComesFirstAlsoIfItWaitsAlready) {
     EXPECT_EQ(takenInTurn(turns), (QStringList{"S1.b", "S0.a", "S1.a", "S0.b"}));
 }
 
-// Prepared files have addresses that expire.
+// A file that was taken along may have an address at the service already, which expires. So the file can't wait until
+// its folder is next.
 TEST(TurnsTest, WhatWasTakenAlongAndPreparedGoesOnBeforeItsFolderIsTheNext) {
     Turns turns("test", {1, 1}, kindOf);
     turns.put({"S1.a", "S2.a", "S3.a"});

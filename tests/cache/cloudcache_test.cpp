@@ -95,7 +95,7 @@ TEST_F(TreeInMemory, WhatIsDeletedStaysAwayBeforeItsRowHasGone) {
     }
     EXPECT_TRUE(cache().at(QVector<int>{inner, file}).isEmpty());
     EXPECT_FALSE(cache().atBySid("file", -1, true, CloudDb::sid, false));
-    closeTree();  // as at the end of the process
+    closeTree();  // deletes the rows, as at the end of the process
     EXPECT_FALSE(stored(file, CloudDb::name).isValid());
     EXPECT_FALSE(stored(inner, CloudDb::name).isValid());
 

@@ -126,8 +126,8 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
-// The fifth number of a stamp tells when the file's folder was made. Without it, this may be the folder of the next
-// memory card. askedAt = 0: the upload replaces nothing in the cloud.
+// The fifth number of a stamp tells when the file's folder was created. Without it, the path may lead to another memory
+// card by now. So the upload must replace nothing in the cloud (askedAt = 0).
 TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -142,7 +142,7 @@ TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNoth
     }
 }
 
-// After a kill, a row with this stage but without the file's id (sid) would end the task without one.
+// After a kill, a row with STAGE_RAPID but without the file's id (sid) would end the task without an id.
 TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     const auto file = add("a", STATUS_UP_RUN);
     cache().modify("a", CloudDiskDb::sid, "id", false, false);
@@ -166,7 +166,7 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
     const std::string expected = QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString();
     EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"), expected);
     db().run("UPDATE DownUpTasks SET status=0,localPath=''");
-    // Writes it together with another task's row, as after a click on their folder.
+    // Writes the rows of both tasks together, as after a click on their folder.
     cache().rows().now({{file, {CloudDiskDb::status}}, {add("b", STATUS_DOWN_WAIT), {CloudDiskDb::status}}});
     EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks WHERE lsid='a'"), expected);
 }
@@ -182,7 +182,8 @@ TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "1000000");
 }
 
-// b's long text finds no room, so a's path isn't written either. A kill may come before there is room.
+// b's long text finds no room on the disk, so a's path has to wait, too. A kill may come before there is room. So the
+// path must be written together with a's status.
 TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     const auto file = add("a", STATUS_DOWN_WAIT);
     add("b", STATUS_DOWN_WAIT);
@@ -265,7 +266,8 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
     EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
 }
 
-// Another process has locked the database. A click must not wait for that again with each part of its list.
+// Another process has locked the database. A click on many tasks writes them in parts, but must wait for the lock only
+// once.
 TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
     const auto other = openElsewhere();
     DbConnection::setPatience(std::chrono::milliseconds(1));
@@ -288,7 +290,7 @@ TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
     EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "501");
 }
 
-// A long command releases the book's mutex in between.
+// A long command releases the book's mutex in between, so the next click may come before its end.
 TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) {
     TaskBook& book = cache().book();
     const auto addFile = [](const QString& lsid) {
@@ -341,8 +343,8 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
     }
 }
 
-// The record of a folder below another one says "finished" when the service has it: only the book knows of the pause.
-// The logout empties the book before the row is written.
+// The logout empties the task book before the paused folder's row is written. The row must still say "paused", although
+// the record says "finished", as the service has the folder.
 TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPaused) {
     const auto root = addRoot();
     root->status2 = STAGE_DONE;
@@ -440,7 +442,7 @@ TEST_F(CloudDiskCacheTest, ARestoreFinishesNoFolderWhoseEmptyFoldersAreMissing) 
     EXPECT_EQ(cache().at("root")->status, STATUS_UP_FINISH);
 }
 
-// There may be thousands of finished folders, and each login would write them all.
+// There may be thousands of finished folders. Writing them all at each login would take long.
 TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -454,7 +456,7 @@ TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     EXPECT_EQ(cache().at("root")->currentSize, 100);
 }
 
-// A worker takes the runs of thousands of small files and gives them back. To write all that would take long.
+// A worker may take thousands of small files and give them back. Writing their rows each time would take long.
 TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeToSomething) {
     const auto file = task("a");
     file->status = STATUS_UP_WAIT;
@@ -548,7 +550,7 @@ TEST_F(CloudDiskCacheTest, ADownloadIsFoundByItsFileAtTheService) {
     EXPECT_EQ(cache().downloadNumber(), 1);
 }
 
-// The user may request a folder and, by itself, a file that lies in it.
+// The user may request a folder and also, by itself, a file in it. Then the file gets two tasks.
 TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     const QString folder = dir.path(), file = dir.filePath("a.txt");
     const auto make = [&](const QString& parent, const QString& path) {
@@ -558,12 +560,12 @@ TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     const auto child = make(root->getlsid(), file);
     EXPECT_NE(child, alone);
     EXPECT_EQ(make(root->getlsid(), file), child);
-    cache().deleteCacheByPath(child);  // hides the task from searches by path, but the file must not go up twice
+    cache().deleteCacheByPath(child);  // hides the task from searches by path, but the file must get no second task
     EXPECT_EQ(make(root->getlsid(), file), child);
     EXPECT_EQ(cache().book().children(root->getlsid()), TaskBook::Tasks{child});
 }
 
-// If the open download isn't found, a second one may begin. Both would write into one partial file.
+// If the waiting download isn't found, another one may begin. Both would write into one partial file.
 TEST_F(CloudDiskCacheTest, OfTasksWithOnePathTheNewestIsFoundAlsoAfterARestart) {
     for (const char* lsid : {"stopped", "open"}) {
         const auto file = task<CloudFile>(lsid);

@@ -164,7 +164,8 @@ TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
     EXPECT_TRUE(same::mayReplace(asked, wanted, true, there, {}));
 }
 
-// A backup program has linked or restored the file, or somebody has changed its permissions.
+// A backup program has linked or restored the file, or somebody has changed its permissions. Then its stamp has
+// changed, but its content hasn't.
 TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     const QTemporaryDir dir;
     CloudFile task;
@@ -187,8 +188,8 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
-// Another folder has the path now, such as that of the next memory card. On a USB stick, the time when a folder was
-// made doesn't tell that, as it can change with each mount.
+// The creation time of a folder tells whether another one has its path now, as with the next memory card. But on a USB
+// stick this time can change with each mount.
 TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
     QTemporaryDir dir;
     const auto asked = [&](const QString& name) {

@@ -96,7 +96,7 @@ TEST_F(TaskBookTest, ATaskWhoseWorkerThrowsHasFailedAndCanBeStarted) {
         queued.take();
         book().start({task->getlsid()});
         EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
-        TaskRun::take(task->getlsid())->handOver();  // no other thread adopts the run
+        TaskRun::take(task->getlsid())->handOver();  // no thread adopts the run, so the task is queued again
         EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
     }
 }
@@ -675,7 +675,7 @@ TEST_F(TaskBookTest, AFolderPausedWhileTheReportOfAFileFindsNoLoginStaysPausedAf
     }
 }
 
-// Nobody has paused anything.
+// The folder's scan finds no login, and the user has paused nothing. So the next login lets the file wait again.
 TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
     for (const bool isAfterARestart : {false, true})
         for (const bool isReported : {false, true}) {
@@ -748,7 +748,7 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
         below->setsourceLsid("root");
         book().load({top, below});
         EXPECT_EQ(below->status, status == STATUS_UP_STOP ? STATUS_UP_STOP : STATUS_UP_PAUSE);
-        top->status = STATUS_UP_RUN;  // a paused folder shows that while sent files in it await their report
+        top->status = STATUS_UP_RUN;  // a paused folder shows this until its sent files are reported
         EXPECT_EQ(book().rowStatus(*top) == STATUS_UP_PAUSE, status != STATUS_UP_STOP);
         book().clear();
     }
@@ -784,7 +784,7 @@ TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNow) {
     EXPECT_EQ(below->status, STATUS_UP_PAUSE);
 }
 
-// If a kill comes between two parts of the rows, the folder's row decides for the files in it.
+// The rows are written in several transactions. After a kill in between, the folder's row decides for its files, too.
 TEST_F(TaskBookTest, TheRowOfAFolderIsWrittenBeforeThoseOfAllInIt) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     root = add<CloudFolder>("root");

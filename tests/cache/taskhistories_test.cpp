@@ -193,7 +193,7 @@ private:
                 return;
             default: {
                 const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
-                // In a flat book, a task may name a folder, too. But the book ignores that.
+                // With Shape::Flat, too, a task may name a folder above it. But the book ignores that.
                 const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();
@@ -273,7 +273,7 @@ private:
         for (const auto& task : book().all()) {
             if (task::state(task->status) != task::State::Waiting) continue;
             if (flat && flat->hasFolders)
-                book().goOn({task->getlsid()});  // files in it may be paused: they stay so
+                book().goOn({task->getlsid()});  // unlike start(), leaves paused files in a folder paused
             else if (flat || task->getplsid().isEmpty())
                 book().start({task->getlsid()});
         }
@@ -293,7 +293,7 @@ private:
 
     std::mt19937 chance;
     TaskStore& store;
-    FlatStore* const flat;  // the same store, or null for the disk's book
+    FlatStore* const flat;  // `store` as a FlatStore, or null if it is the disk's
     bool faults = true;
     int last = 0;
     Queue queue;

@@ -26,7 +26,7 @@ TEST(ThumbnailKeys, KeepWhatNamesTheImage) {
         {DynamicCacheUrl::Ali, "/v/b.mp4?x-oss-process=video/snapshot,t_1000,f_jpg&expires=99",
          "/v/b.mp4?x-oss-process=video/snapshot,t_1000,f_jpg", "jpg"},
         {DynamicCacheUrl::Ali, "/img/a.jpg?expires=99", same, ""},
-        {DynamicCacheUrl::Ali, "/img/a.jpg?x-oss-process=image/format", same, ""},  // no format behind a comma
+        {DynamicCacheUrl::Ali, "/img/a.jpg?x-oss-process=image/format", same, ""},  // lacks a format like ",png"
         {DynamicCacheUrl::Dsp, "/obj/c.jpg?x-eos-process=image/resize,w_100/format,webp&v=2",
          "/obj/c.jpg?x-eos-process=image/resize,w_100/format,webp", "webp"},
         {DynamicCacheUrl::Dsp, "/x-eos-process/c.jpg?v=1", "/x-eos-process/c.jpg?", ""},

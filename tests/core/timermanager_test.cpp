@@ -77,7 +77,7 @@ TEST(TimerManager, EndsWithTasksArmedAndJobsRunning) {
             timer.addTask(1h, [&] { armedRan = true; });
             running.set_value();
             std::this_thread::sleep_for(20ms);
-            timer.cancelTask(timer.addTask(1h, [&] { armedRan = true; }));  // the manager is being destroyed
+            timer.cancelTask(timer.addTask(1h, [&] { armedRan = true; }));  // allowed while the manager is destroyed
             ended = true;
         });
         timer.addTask(1h, [&] { armedRan = true; });

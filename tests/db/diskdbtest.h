@@ -27,8 +27,8 @@ protected:
         File(const QString& name = "clouddb", const QString& folder = "..")
             : DbBase(name, AccountNetConfig::instance()->values().databasePassword, folder) {}
     };
-    // Opens the file with a connection of its own, as another process would. Stores share one for the same path, so
-    // this one comes through a link.
+    // Opens the file with a connection of its own, as another process would. Stores with the same path share a
+    // connection, so this store gets another path, through a link.
     std::unique_ptr<File> openElsewhere() const {
         const QString sameFolder = dir.filePath("link");
         EXPECT_TRUE(QFile::link(dir.path(), sameFolder));

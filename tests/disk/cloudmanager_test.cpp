@@ -324,7 +324,8 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
 }
 
-// The bytes may lie on another server, and others can read a plain connection. The login must not be sent there.
+// The service may name a download address on another server, even one without encryption. The login must not be sent to
+// such an address.
 TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
     NetConfigValues config = AccountNetConfig::instance()->values();
     config.deviceInfo = "device";

@@ -7,7 +7,8 @@
 
 class Commands : public FacadeTest {
 protected:
-    static constexpr int InVainMs = 9000;  // a stop that waited for its own thread would give up after ten seconds
+    // If a stop waited for its own thread, it would give up after ten seconds. So a stop has to be quicker than this.
+    static constexpr int InVainMs = 9000;
     enum { Uploads = 1, Downloads = 2, Finished = 3 };
     enum { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 
@@ -156,7 +157,8 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    click(PauseAll, {}, Downloads);  // by its end, the click for the uploads would have been carried out
+    // Such clicks are carried out in order. When this one is done, the first "pause all" would be done, too.
+    click(PauseAll, {}, Downloads);
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
@@ -556,8 +558,8 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     EXPECT_EQ(unheard.lacking, 0);
 }
 
-// The office program tells only the folder's id and the file's name. The roots of several spaces have one id, which
-// means the personal disk.
+// The office program tells the folder's id and the file's name, but not the space. Several spaces have the same id for
+// their root: then the personal disk is meant.
 TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
     transfers.hold();
     disk().h5SetCurrentUserId(user());

@@ -95,7 +95,7 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
             testing::ExitedWithCode(7), "");
 }
 
-// A hook that never returns keeps its worker.
+// A hook never returns, so the worker that has called it can't end. destroy() has to return all the same.
 TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
     EXPECT_EXIT(
         {

@@ -144,8 +144,8 @@ TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
     EXPECT_EQ(code, task::NoPermission);
 }
 
-// The answer to the last bytes got lost, and the process ended before it could ask. In the second case the row doesn't
-// even name the upload.
+// The answer to the last bytes got lost, and the process ended before it could ask whether they had arrived. In the
+// second case, the row even lacks the upload's id.
 TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     for (const QString name : {"named.txt", "offered.txt"}) {
         SCOPED_TRACE(name.toStdString());

@@ -294,7 +294,7 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }
 
-// Without an answer nobody knows whether the file has changed, so the download must go on.
+// The service doesn't answer whether the file has changed. Then the paused download has to go on, not begin again.
 TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
     const QByteArray content(8'000'000, 'x');
     service.put("a.txt", content);

@@ -354,8 +354,8 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// The answer to the first attempt got lost. The second finds the file at the service, but can't replace its content yet.
-// Then another device changes the file. That content has to stay.
+// The answer to the first attempt got lost. The second one finds the file at the service, but fails to replace its
+// content. Then another device changes the file. That content has to stay.
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));
@@ -410,7 +410,7 @@ TEST_F(UploadTest, AnUploadThatBeginsOnAFullDiskGetsItsRowLater) {
     EXPECT_EQ(cache().at(task->getlsid())->getsid(), service.drive().id("a.txt"));
 }
 
-// The disk is full, so the new upload's parts can't be stored. The database still has the parts of the older content.
+// The local disk is full, so the new upload's parts can't be stored. The database still has those of the older content.
 TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     const auto task = addUpload(put("a.bin", bytes(6 * Part)));
     ASSERT_GE(uploadSomeParts(task), 1);
@@ -437,7 +437,8 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     EXPECT_TRUE(service.read("a.bin") == changed);
 }
 
-// A worker changes the stage until it notices the stop. By then the row may be written.
+// A worker changes a stopped file's stage until it notices the stop. If the row is written before, it has to be written
+// again.
 TEST_F(UploadTest, AStoppedFileIsTheSameAfterARestart) {
     const auto task = addUpload(put("a.txt", "text"));
     const TaskRunPtr run = TaskRun::take(task->getlsid());

@@ -137,8 +137,8 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The tree forgets the folder when the one above is listed again. Only the list of downloads can still tell that
-// something is missing.
+// Another client deletes a folder that is still to be downloaded, and the classic tree forgets it at the next listing.
+// Then only the list of downloads can show that something is missing.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;

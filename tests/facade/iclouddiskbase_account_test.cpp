@@ -74,7 +74,7 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     for (const bool isLogout : {true, false}) {
         const auto change = [&] {
             EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
-            if (isLogout) disk().setH5currentDirId(user(), Root, 0);  // the former user's page is late
+            if (isLogout) disk().setH5currentDirId(user(), Root, 0);  // a late request of the former user's page
             logInAs(user() + 1);
             EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user()) << "or commands for all would mean nobody's tasks";
         };
@@ -677,7 +677,7 @@ TEST_F(AccountTasks, WhatFoundNoRoomIsKnownToTheNextLogin) {
     EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
 }
 
-// The disk was too full for the first task's row, so the second task's row got the same id.
+// The local disk was too full for the first task's row, so the second task's row got the same id.
 TEST_F(AccountTasks, AStopMeansNoneButItsOwn) {
     const auto make = [this](const char* name) {
         return cache().makeUploadNode({}, put(name, "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});

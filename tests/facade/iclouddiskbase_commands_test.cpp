@@ -426,7 +426,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
-    // The end of the folder's own run also puts it into the finished list.
+    // Wait for the end of the folder's own run. After the click below, it would put the folder back into the list.
     ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);
@@ -465,7 +465,8 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
     }
 }
 
-// The worker may just be creating the partial file. After a kill, the next start finds that file by the row.
+// The worker may just be creating the partial file. If the process is killed then, the next start needs the row to find
+// and delete that file.
 TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
     const auto download = QSharedPointer<CloudFile>::create();
     download->setlsid(newTaskLsid());

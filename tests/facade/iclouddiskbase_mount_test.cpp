@@ -1015,7 +1015,8 @@ TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
-// A new scan would also transfer what the user has cleared, deleted or added since.
+// After an update, such a folder isn't scanned again. That would also transfer what the user has cleared, deleted or
+// added since.
 TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -1218,7 +1219,7 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     whenTold.set({});
 }
 
-// No list shows these files, so the user might take them for uploaded and delete them.
+// No list shows a file without a task. If the request reported success, the user might delete the file as uploaded.
 TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     QVector<QString> files;
     for (int i = 0; i < 50; i++) files.append(put(QString("up/f%1").arg(i), "text"));

@@ -213,7 +213,7 @@ TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {
     const int id = tree().add(node(106, "first"), false);
     ASSERT_TRUE(categories().saveClassifiedQueryFiles(pictures(), QVector<CloudFile2>(1)));
     db();
-    // The stores share these connections. So their files can't get more pages.
+    // The stores use the same connections as File. So this keeps their files from growing, as a full disk does.
     File().run("PRAGMA max_page_count=1");
     File("classifieddb", "").run("PRAGMA max_page_count=1");
     EXPECT_EQ(tree().add(node(106, big), false), -1);

@@ -135,7 +135,8 @@ TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
     const QString path = put("closed.txt", "text");
     const auto task = addShared(path);
     ASSERT_TRUE(QFile::setPermissions(path, {}));
-    const QString folder = QFileInfo(path).path();  // its group can enter it and see the file
+    // Below, the thread changes its user but not its group. So the group has to be able to enter the folder.
+    const QString folder = QFileInfo(path).path();
     ASSERT_TRUE(QFile::setPermissions(folder, QFile::permissions(folder) | QFile::ExeGroup));
     if (geteuid() == 0) setfsuid(65534);  // root could read the file
     const qint64 code = upload(task);
@@ -143,8 +144,8 @@ TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
     EXPECT_EQ(code, task::NoPermission);
 }
 
-// The answer to the last bytes got lost, and the process ended before it could ask. In the second case the row doesn't
-// even name the upload.
+// The answer to the last bytes got lost, and the process ended before it could ask whether they had arrived. In the
+// second case, the row even lacks the upload's id.
 TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     for (const QString name : {"named.txt", "offered.txt"}) {
         SCOPED_TRACE(name.toStdString());
@@ -173,7 +174,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
         const QString name = isListed ? "listed.txt" : "late.txt";
         SCOPED_TRACE(name.toStdString());
         const auto task = uploadWithoutAnswer(name);
-        // Otherwise the file would be found, or the task would wait for it as after a recent request.
+        // late.txt mustn't be found by its digest. And its request must look old: the task would wait for a recent one.
         if (!isListed) keepFacts(cache(), task, {{CloudDiskDb::MD5, "that of no file"}, {CloudDiskDb::askedAt, 1}});
         keepOpen(task, isListed ? int(Requests::Always) : 2);
         startAgain(task);
@@ -235,7 +236,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     EXPECT_EQ(space().read("a(1).txt"), "text");
     EXPECT_EQ(task->getsid(), space().id("a(1).txt"));
 
-    // Now the process can't look for the file before it ends.
+    // This time the listings fail, too, so only the next start can find the file.
     space().put("b.txt", "other");
     service.put("elsewhere.txt", "more");
     task = addShared(put("b.txt", "more"));
@@ -254,8 +255,8 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().open(Gate::StopDownloads);
 }
 
-// The first request had no effect. Much later another one makes the file, but its answer gets lost, and the process
-// ends.
+// Long ago, this upload's first request had no effect. Now the second one makes the file, but its answer gets lost, and
+// the process ends.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThereOnce) {
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");
@@ -263,7 +264,7 @@ TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThere
     const QByteArray digest = QCryptographicHash::hash("text", QCryptographicHash::Md5).toHex();
     keepFacts(cache(), task, {{CloudDiskDb::MD5, QString(digest)}, {CloudDiskDb::askedAt, 1}}, RowWrite::AtOnce);
     service.loseAnswer({"UploadURL", {}, 1, 1});
-    service.fail(503, {"ContentList", {}, 2, Requests::Always});  // the first listing comes before the request
+    service.fail(503, {"ContentList", {}, 2, Requests::Always});  // not the first listing: it comes before the request
     EXPECT_NE(upload(task), task::RapidUpload);
     EXPECT_EQ(space().tree().size(), 2u);
     service.clearFaults();
@@ -434,7 +435,8 @@ TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     }
 }
 
-// By this API a file of the personal disk has no slices, each of which would have several tries.
+// The classic API downloads large files of the personal disk without slices. But they get as many tries as files in
+// slices.
 TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
     for (const bool isLarge : {false, true}) {
         const qint64 size = isLarge ? defaultDownloadSliceSize : defaultDownloadSliceSize - 1;
@@ -497,7 +499,8 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
     }
 }
 
-// Each request tells about the client, and a range stands in two headers. Files of shared spaces need no login.
+// Each request describes the client in its headers, and names a range in two of them. Files of families and groups are
+// requested without the login.
 TEST_P(ClassicTransfersTest, ADownloadSaysWhoAsks) {
     SocketExchange::setTiming({60000, 1});
     NetConfigValues config = AccountNetConfig::instance()->values();

@@ -294,7 +294,7 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
 }
 
-// Without an answer nobody knows whether the file has changed, so the download must go on.
+// The service doesn't answer whether the file has changed. Then the paused download has to go on, not begin again.
 TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
     const QByteArray content(8'000'000, 'x');
     service.put("a.txt", content);
@@ -324,7 +324,8 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
 }
 
-// The bytes may lie on another server, and others can read a plain connection. The login must not be sent there.
+// The service may name a download address on another server, even one without encryption. The login must not be sent to
+// such an address.
 TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
     NetConfigValues config = AccountNetConfig::instance()->values();
     config.deviceInfo = "device";

@@ -78,8 +78,8 @@ protected:
         return task;
     }
 
-    // Waits until the upload is finished and reported. Its times are deleted after the report, but the sender may add
-    // one even later.
+    // Waits until the upload is finished and reported. The report deletes the stage times in the record. The worker may
+    // still add "uploadEx<AF>" afterwards, so this looks only for "uploadEx<BF>".
     static bool isFinished(const CloudFileBasePtr& task) {
         return eventually(
             [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });

@@ -75,8 +75,8 @@ TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
     EXPECT_EQ(ours->getsid(), service.drive().id("up/in/theirs(1)"));
 }
 
-// Without a local stamp, a new folder with this path would be taken for the old one, and its files for missing or sent
-// ones.
+// Rows of older versions have no stamp of the local folder. Without it, a new folder with the same path would count as
+// the old one.
 TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
     deep->setlocalStamp({});
     cache().rows().now({{deep, {CloudDiskDb::localStamp}}});
@@ -148,7 +148,7 @@ TEST_F(FoldersTest, NoneIsMadeWhileNobodyTellsWhetherItsNameIsFree) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
-// A refused login doesn't tell whether the name is taken.
+// The login has ended, so the service first refuses to say whether the name is taken. That mustn't count as an answer.
 TEST_F(FoldersTest, AreMadeOnceThoughTheLoginEndsMeanwhile) {
     QDir(dir.path()).mkpath("second");
     service.endLogins();
@@ -160,7 +160,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughTheLoginEndsMeanwhile) {
 // Only one folder may be made, although the process ends before it knows the answer.
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     service.put("up(1)", "text");
-    service.fail(503, {"/file/checkExists", {}, 2, 3});  // the check of the first number has to be repeated
+    service.fail(503, {"/file/checkExists", {}, 2, 3});  // the check whether "up(1)" is free fails three times
     hearNothingOf("/file/create");
     const QString lsid = addUpload(dir.filePath("up"))->getlsid();
     EXPECT_NE(make(cache().at(lsid)), 0);
@@ -173,8 +173,8 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// The name is too long for a number, so the service chooses another one. If this folder vanishes, the upload still
-// mustn't use the one with the original name.
+// The name is taken. With a number it would be too long, so the service chooses the new folder's name. If that folder
+// vanishes, the upload still mustn't use the folder that has the original name.
 TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
     const QString name(254, 'n');
     service.drive().makeFolder(name);
@@ -204,7 +204,8 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
         const AnnouncedUpload newer{"its hash", fileStamp(dir.filePath(name))};
         EXPECT_EQ(disk().keepAnnounced({{lsid, newer}}), QStringList(lsid));
         CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
-        EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);  // no file is left for this request
+        // Fails, because it leaves the only file out: an earlier request may have created it.
+        EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
         EXPECT_EQ(upload(cache().at(lsid)), 0);
         EXPECT_TRUE(isFinished(cache().at(lsid)));
         EXPECT_EQ(service.read(name), changed);
@@ -223,7 +224,7 @@ TEST_F(FoldersTest, AFileOfSomebodyElseKeepsItsContent) {
     EXPECT_EQ(service.read("up/in/deep/new(1).txt"), "changed");
 }
 
-// The process ended before it requested the folder. So the folder that has the name isn't its own.
+// The process ended before it requested the folder. So the folder that has this name at the service isn't the upload's.
 TEST_F(FoldersTest, ATakenNameIsNobodysClaimAfterARestart) {
     const QString lsid = addUpload(dir.filePath("up"))->getlsid();
     cache().refreshAccount(User, Cloud::Account);
@@ -351,7 +352,8 @@ TEST_F(FoldersTest, NobodysFolderComesIntoTheNextOnesDrive) {
     EXPECT_FALSE(service.tree().count("former/"));
 }
 
-// The upload's target folder has vanished. The task remembers it, and asks the service only once.
+// The upload's target folder has vanished at the service. The task fails without further tries, but keeps the folder's
+// id: the user may restore the folder.
 TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
     service.drive().makeFolder("target");
     const auto file = addUpload(put("a.txt", "text")), folder = addUpload(dir.filePath("up"));
@@ -370,7 +372,7 @@ TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
 }
 
 TEST_F(FoldersTest, OneThatIsDeletedDuringARepairEndsIt) {
-    deep->setpsid("gone");  // as if another thread had made the folder above again
+    deep->setpsid("gone");  // an old id of "in", as if another thread had made that folder again
     const auto folder = deep.staticCast<CloudFolder>();
     const auto deleteParent = [&] {
         cache().deleteCache(in->getlsid());
@@ -397,11 +399,11 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
     }
 }
 
-// An earlier upload has made this folder, and its tasks are deleted. The repair uses the folder only if the history
-// knows it in the right place.
+// An earlier upload has made this folder, and its tasks are deleted. The repair takes the folder's id from the table of
+// deleted tasks, but only if the folder above was the same one.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     service.drive().makeOlder("up/in/deep", 60);
-    cache().deleteCacheByPath(in);  // the folder above must be found all the same
+    cache().deleteCacheByPath(in);  // hides "in" from a host's search by path; the repair must still find it
     const auto former = QSharedPointer<CloudFolder>::create();
     former->setsid(deep->getsid());
     former->setlocalPath(deep->getlocalPath());

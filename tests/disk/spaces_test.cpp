@@ -106,7 +106,7 @@ TEST(SafeBoxKeepAliveTest, PushesWhileItIsNeeded) {
     keepAlive.start();
     keepAlive.start();
     EXPECT_TRUE(eventually([&] { return pushes == 3; }));
-    left = 1;  // it has ended by itself and begins again
+    left = 1;  // was 0, which has ended the timer; now start() has to begin it again
     EXPECT_TRUE(eventually([&] { return keepAlive.start(), pushes == 4; }));
 }
 

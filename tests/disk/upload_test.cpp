@@ -152,7 +152,7 @@ TEST_F(UploadTest, AChangeAfterTheServiceHasMadeTheFileMakesNoSecondOne) {
     const auto task = addUpload(path);
     std::thread person([&] {
         EXPECT_TRUE(eventually([&] { return service.drive().has("copy.txt"); }));
-        // Stored already, in case the process ends now.
+        // The hash is stored before the request is sent, in case the process ends now.
         EXPECT_FALSE(task.staticCast<CloudFile>()->getHASH().isEmpty());
         writeFile(path, "changed");
     });
@@ -190,7 +190,8 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
     EXPECT_EQ(service.tree().size(), 3u);
 }
 
-// If the upload asks again, the service sees that the file is there, but not if the file had to get another name.
+// The name is taken, so the service stores the file as "name(1)". A repeated request wouldn't find that file, and would
+// create a "name(2)".
 TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     service.put("there.txt", "known");
     enum Way { Lost, PageOfAGateway, LookedForInVain, InBatch };
@@ -219,7 +220,8 @@ TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     }
 }
 
-// The disk doesn't know the tasks of other drives. Pages may write any space into such a task.
+// The task is in the task book of another drive. Its businessType is wrong, as pages may write any space there. Only
+// the drive's spaceOf() counts.
 TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
     struct Drive : FlatStore {
         int spaceOf(const CloudFileBase&) const override { return PersonalPds; }
@@ -250,7 +252,8 @@ TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
     drive.check();
 }
 
-// The first upload doesn't know that it has made the file, and the second one uses it. So it must not be replaced.
+// The first upload has made the file, but its answer got lost. The second upload finds the same content there and uses
+// this file. So the first one must not replace it.
 TEST_F(UploadTest, AChangedFileReplacesNoneOfAnotherUpload) {
     service.put("there.txt", "known");
     const auto one = addUpload(put("one/a.txt", "known")), two = addUpload(put("two/a.txt", "known"));
@@ -340,7 +343,7 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
         ASSERT_TRUE(eventually([&] { return completed->status == STATUS_UP_PAUSE; }));
         service.put(name, "other device");
         if (isChanged) writeFile(completed->getlocalPath(), "changed");
-        if (size < Part)  // a large file would only be paused again
+        if (size < Part)  // loses two more answers; a large file would only be paused again
             for (const char* path : {"/file/complete", "/file/getDownloadUrl"}) service.loseAnswer({path, {}, 1, 1});
         startAgain(completed);
         upload(completed);
@@ -351,7 +354,8 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// After a lost answer the upload has found its file, but hasn't replaced it yet. Then another device changes it.
+// The answer to the first attempt got lost. The second one finds the file at the service, but fails to replace its
+// content. Then another device changes the file. That content has to stay.
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));
@@ -406,7 +410,7 @@ TEST_F(UploadTest, AnUploadThatBeginsOnAFullDiskGetsItsRowLater) {
     EXPECT_EQ(cache().at(task->getlsid())->getsid(), service.drive().id("a.txt"));
 }
 
-// The disk is full, so the new upload's parts can't be stored. The database still has the parts of the older content.
+// The local disk is full, so the new upload's parts can't be stored. The database still has those of the older content.
 TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     const auto task = addUpload(put("a.bin", bytes(6 * Part)));
     ASSERT_GE(uploadSomeParts(task), 1);
@@ -433,7 +437,8 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     EXPECT_TRUE(service.read("a.bin") == changed);
 }
 
-// A worker changes the stage until it notices the stop. By then the row may be written.
+// A worker changes a stopped file's stage until it notices the stop. If the row is written before, it has to be written
+// again.
 TEST_F(UploadTest, AStoppedFileIsTheSameAfterARestart) {
     const auto task = addUpload(put("a.txt", "text"));
     const TaskRunPtr run = TaskRun::take(task->getlsid());
@@ -515,12 +520,12 @@ TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
         EXPECT_EQ(upload(files[i]), 0);
         EXPECT_TRUE(isFinished(files[i]));
     }
-    EXPECT_EQ(service.requests("/file/create"), 1);  // the batch has begun the other upload already
+    EXPECT_EQ(service.requests("/file/create"), 1);  // for b.txt: the batch has created a.txt already
     EXPECT_EQ(service.requests("/file/getUploadUrl"), 0);
     EXPECT_EQ(service.read("a.txt") + service.read("b.txt"), "aabb");
 }
 
-// A host creates the files with its own client.
+// A host may use a client of its own to create the tasks' files at the service.
 TEST_F(UploadTest, WhatAHostCreatesForTheTasksThemselvesIsStillKnownAfterARestart) {
     service.put("there.txt", "known");
     service.put("old.txt", "old");

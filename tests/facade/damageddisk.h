@@ -6,8 +6,8 @@
 
 extern std::atomic<bool> isDiskDamaged;
 
-// How often the names in a folder "restless" still change. Right after a listing, "film 2" becomes "film 1", and
-// "folder 2" becomes "folder 1".
+// How many more times names in the folder "restless" change. After the next listing, for example, "film 2" becomes
+// "film 1", and "folder 2" becomes "folder 1".
 extern std::atomic<int> newNames;
 
 // Called when the library asks the system for its access rights to a path with "/slow" in it.

@@ -155,9 +155,12 @@ protected:
     ~SlowDisk() override { whenDiskIsAsked = nullptr; }
 };
 
-// The folder's upload ends while a new request for it looks at the disk: at the first look, at the second, and so on.
+// A second request for the folder checks paths on the local disk. At the first check, in the next round at the second,
+// and so on, it waits until the folder's first upload has ended.
 TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
-    static thread_local int questionsLeft;  // per thread: the folder's scan also looks, but can't wait for its own end
+    // thread_local, so that only the request waits. The upload's own threads also check paths, and would wait for
+    // themselves.
+    static thread_local int questionsLeft;
     for (int question = 1; question <= 6; ++question) {
         const QString folder = QString("slow%1").arg(question);
         put(folder + "/old", "old");

@@ -38,7 +38,8 @@ protected:
         file->accountId = user();
         return tasks[name] = file;
     }
-    // Makes two things of each kind. Most calls are for the first one, and its neighbour has to stay.
+    // Adds two of each: transfers of all drives, folders and slices. Most cases delete or stop only the first, and the
+    // second has to stay.
     void makeThings() {
         tasks.clear();
         folder = QSharedPointer<CloudFolder>::create();

@@ -137,8 +137,8 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The tree forgets the folder when the one above is listed again. Only the list of downloads can still tell that
-// something is missing.
+// Another client deletes a folder that is still to be downloaded, and the classic tree forgets it at the next listing.
+// Then only the list of downloads can show that something is missing.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;
@@ -190,7 +190,7 @@ TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
     EXPECT_EQ(tree().at(tree().downloadList(account).value(0, -1))->error, task::TooDeep);
 }
 
-// One request without an answer takes long, and there may be many folders.
+// If the service doesn't answer for one folder, the others fail at once. Otherwise the caller would wait for each.
 TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1/f").arg(i), "text");
     service.loseAnswer({"/ICatalog", {}, 3, Requests::Always});
@@ -220,7 +220,8 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The network may come a moment after the login. The user would have to start each folder that was given up until then.
+// After a login, an interrupted request goes on by itself. It tries each folder, even if others got no answer. The
+// network may come a moment later, and the user would have to start each failed folder.
 TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
     constexpr int Folders = 20, Lost = 12;  // so many lost answers make a few folders fail
     for (int i = 0; i < Folders; ++i) {
@@ -382,7 +383,8 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInIt
     EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
 }
 
-// When a full disk has rolled back a request's note, the next note in the database gets the same id.
+// A request stores a row for each folder that it still has to scan. If a full disk rolls this back, the next request's
+// row gets the same id.
 TEST_F(ClassicFacade, ARequestTakesAwayNoNoteOfAnotherOne) {
     const int node = tree().getVirtualListFolder(account)->id;
     OpenRequest one(Direction::Up), other(Direction::Up);
@@ -463,7 +465,8 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Counts calls by the worker while it has the folder's run: awaitRuns() doesn't wait for the caller's own run.
+        // Counts calls by a worker that still has the folder's run. In these, a host would wait in vain for the run's
+        // end, and awaitRuns() doesn't wait at all.
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -711,7 +714,7 @@ TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     EXPECT_LT(elapsed, 10'000);
 }
 
-// A hook of the host may ask for the façade while it ends.
+// While the façade ends, a hook of the host may already ask for a new one.
 TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     service.delay(2000, {"/IUploadAndDownload"});
     ASSERT_EQ(upload({put("up/a", "text")}), 0);
@@ -748,7 +751,7 @@ TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessW
     EXPECT_TRUE(localTree(path("down")).empty());
 }
 
-// The first user has uploads under way, and files that wait until a page shows the folder for them.
+// The first user has uploads under way, and files from the command line. These wait until a page tells their folder.
 TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     constexpr char Other[] = "13900005678";
     const int first = user(), second = first + 1;
@@ -978,7 +981,7 @@ TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     put("up/a/ ", "text");
     const std::string odd = path("up/a/z").toStdString() + '\xff';
     std::ofstream(odd) << "text";
-    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // makes the folder .git fail
+    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // so .git can't be made
     EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
     const auto failed = [&] {
         const auto entries = tree().at(uploads());
@@ -1182,7 +1185,8 @@ TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne
     EXPECT_EQ(std::count_if(there.begin(), there.end(), isNew), 2 * std::size(cases)) << "only where it belongs";
 }
 
-// An earlier upload is just making the folder again, which another client has deleted. The tree has no id for it.
+// Another client has deleted folders, and an earlier upload is just making them again. Until then, the tree has no ids
+// for them.
 TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     constexpr int Folders = 10;
     const int drive = tree().find(account, -1, false);
@@ -1199,8 +1203,8 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The process was killed while it made the deleted folder "a" again. So the tree has no id for it, and the service
-// fails now, too.
+// Another client has deleted the folder "a". The process was killed while it made "a" again, so the tree has no id for
+// it. At the next request, the service can't make the folder either.
 TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack) {
     const int drive = tree().find(account, -1, false);
     const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
@@ -1242,7 +1246,7 @@ TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItI
     EXPECT_FALSE(service.drive().has("elsewhere/a/large"));
 }
 
-// Another client has deleted the folder, or a part of it. The tree here still has everything.
+// Another client has deleted the folder, or a part of it. The classic tree still shows everything.
 TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     makeFolder(2);
     for (const QStringList& gone : {QStringList(), QStringList("a"), QStringList{"a/1", "a/0/f0"}}) {
@@ -1253,7 +1257,7 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     }
 }
 
-// The folder has no files whose uploads would make it again.
+// The folder contains only empty folders, so no file's upload would make it again.
 TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDeleted) {
     for (int i = 0; i < 5; i++) QDir().mkpath(path(QString("up/a/%1/empty").arg(i)));
     std::atomic<int> left{-1};
@@ -1288,7 +1292,7 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
 }
 
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
-    // The pauses give the second request time to come before the first upload has ended.
+    // Most tests have no pauses between tries. Here they give the second request time to come before the upload ends.
     NetClient::setPausePercent(50);
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
     const auto isSent = [&] {
@@ -1441,7 +1445,7 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-// The last bytes have reached the service, but the file isn't stored yet.
+// The user stops an upload whose last bytes have arrived but aren't stored yet, and requests the file again.
 TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
     const auto askAgain = [&](const QString& file) {  // returns when the new upload has a worker, or has ended
         ASSERT_EQ(upload({file}), 0);
@@ -1528,7 +1532,7 @@ TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
 // The file has arrived, but can't get its name yet: the target file is locked.
 TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     service.put("f", "text");
-    service.put("before", "x");  // small files come this way only over an open connection
+    service.put("before", "x");  // leaves a connection open, without which "f" would be downloaded in another way
     ASSERT_EQ(download({"before"}), 0);
     ASSERT_TRUE(eventually([&] { return isIdle(); }));
     QFile::remove(path("down/before"));

@@ -74,7 +74,7 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     for (const bool isLogout : {true, false}) {
         const auto change = [&] {
             EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
-            if (isLogout) disk().setH5currentDirId(user(), Root, 0);  // the former user's page is late
+            if (isLogout) disk().setH5currentDirId(user(), Root, 0);  // a late request of the former user's page
             logInAs(user() + 1);
             EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user()) << "or commands for all would mean nobody's tasks";
         };
@@ -126,7 +126,8 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     transfers.letGo();
 }
 
-// The host may log in again while a logout waits for a click, even in a hook that the click calls.
+// A logout waits until a "start all" is carried out. Meanwhile the host may log in again, even in a hook that this
+// command calls.
 TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
     std::future<int> logout;
     std::atomic<bool> hasLoggedIn{false};
@@ -205,7 +206,7 @@ TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Some logins tell no user id.
+// Some logins tell no user id. Requests from the former user's page must be refused all the same.
 TEST_F(AccountTasks, ALatePageBringsNothingToTheNextOneWithoutANumber) {
     constexpr char Other[] = "13900005678";
     const int former = user();
@@ -248,7 +249,7 @@ TEST_F(AccountTasks, TheNextOnesLimitHoldsBackNoFileOfTheFormer) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The click is carried out in the background, and another user may log in right after it.
+// "Pause all" works in the background, and another user may log in right after the click.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     constexpr int Uploads = 1, PauseAll = 4;
     for (const bool isLogout : {true, false}) {
@@ -492,7 +493,8 @@ TEST_F(AccountTasks, ALogoutInAHookOfARequestEndsItAndTellsOfEachFile) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), taskCount());
 }
 
-// For example, the service refuses a worker's login, and a hook waits until the host's main thread has logged out.
+// A worker calls a hook, which waits until the host's main thread has logged out. For example, the service has refused
+// the worker's login.
 TEST_F(AccountTasks, ALogoutDoesntWaitForAWorkerWhoseHookWaitsForIt) {
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     const TaskRunPtr run = TaskRun::take(task->getlsid());
@@ -532,7 +534,8 @@ TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
     EXPECT_EQ(taskCount(), 1);
 }
 
-// While the logout waits, the workers may take all keys off the queues without getting a run.
+// While the logout waits, the workers may take all keys off the queues without getting a run. So the login has to queue
+// the tasks again.
 TEST_F(AccountTasks, ALoginThatPassesALogoutOfTheSamePersonLetsAllGoOn) {
     constexpr int Files = 20, Moments = 10;
     const auto areDone = [&](int moment) {
@@ -674,7 +677,7 @@ TEST_F(AccountTasks, WhatFoundNoRoomIsKnownToTheNextLogin) {
     EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
 }
 
-// The disk was too full for the first task's row, so the second task's row got the same id.
+// The local disk was too full for the first task's row, so the second task's row got the same id.
 TEST_F(AccountTasks, AStopMeansNoneButItsOwn) {
     const auto make = [this](const char* name) {
         return cache().makeUploadNode({}, put(name, "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});

@@ -7,7 +7,8 @@
 
 class Commands : public FacadeTest {
 protected:
-    static constexpr int InVainMs = 9000;  // a stop that waited for its own thread would give up after ten seconds
+    // If a stop waited for its own thread, it would give up after ten seconds. So a stop has to be quicker than this.
+    static constexpr int InVainMs = 9000;
     enum { Uploads = 1, Downloads = 2, Finished = 3 };
     enum { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 
@@ -156,7 +157,8 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    click(PauseAll, {}, Downloads);  // by its end, the click for the uploads would have been carried out
+    // Such clicks are carried out in order. When this one is done, the first "pause all" would be done, too.
+    click(PauseAll, {}, Downloads);
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
@@ -424,7 +426,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
-    // The end of the folder's own run also puts it into the finished list.
+    // Wait for the end of the folder's own run. After the click below, it would put the folder back into the list.
     ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);
@@ -463,7 +465,8 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
     }
 }
 
-// The worker may just be creating the partial file. After a kill, the next start finds that file by the row.
+// The worker may just be creating the partial file. If the process is killed then, the next start needs the row to find
+// and delete that file.
 TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
     const auto download = QSharedPointer<CloudFile>::create();
     download->setlsid(newTaskLsid());
@@ -556,8 +559,8 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     EXPECT_EQ(unheard.lacking, 0);
 }
 
-// The office program tells only the folder's id and the file's name. The roots of several spaces have one id, which
-// means the personal disk.
+// The office program tells the folder's id and the file's name, but not the space. Several spaces have the same id for
+// their root: then the personal disk is meant.
 TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
     transfers.hold();
     disk().h5SetCurrentUserId(user());

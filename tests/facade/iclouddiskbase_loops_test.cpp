@@ -95,7 +95,7 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
             testing::ExitedWithCode(7), "");
 }
 
-// A hook that never returns keeps its worker.
+// A hook never returns, so the worker that has called it can't end. destroy() has to return all the same.
 TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
     EXPECT_EXIT(
         {
@@ -113,7 +113,8 @@ TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
         testing::ExitedWithCode(7), "");
 }
 
-// When the process ends, a worker may leave a run behind that nobody ends any more.
+// When the process ends, a worker may leave a run behind that nobody ends any more. "Stop all" and a logout mustn't
+// wait for it.
 TEST_F(WorkerLoops, DontHoldUpWhoStopsAllOrLeavesWhileTheProcessEnds) {
     constexpr int InVainMs = 9000;
     const auto forsakeDownload = [] {

@@ -58,7 +58,7 @@ protected:
     }
     // Uploads the folder up/a, and removes it from the local disk before any of its files has begun.
     void uploadWhatGoes() {
-        // Shared: the service's thread may use it after this call.
+        // A shared_ptr, as the service's thread may use the promise even after this function has returned.
         const auto haveTasks = std::make_shared<std::promise<void>>();
         service.before({"/file/create"}, [this, haveTasks] {
             haveTasks->get_future().wait();
@@ -152,7 +152,8 @@ TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto
 
     for (const char* file : {"up/first/ /file", "up/last/file", "up/single"}) put(file, "text");
     std::atomic<int> notices{0};
-    whenTold.set([&](int event, void*) {  // told of the folder "first/ ", which can't go up, while "first" is scanned
+    // While "first" is scanned, the host is told that the folder " " in it can't be uploaded.
+    whenTold.set([&](int event, void*) {
         if (event != EventTransferNotice) return;
         notices++;
         EXPECT_EQ(rowsOf(OperUpload), asked);
@@ -321,7 +322,8 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
-// A page reads its list when it is told of a change.
+// A page reads its list when it gets a message. So after "pause all", a message has to come when all transfers have
+// stopped.
 TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) {
     disk().h5SetCurrentUserId(user());
     service.slow(50'000);
@@ -471,7 +473,7 @@ TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
         testing::ExitedWithCode(7), "");
 }
 
-// One request without an answer takes long, and there may be many folders.
+// If the service doesn't answer for one folder, the others fail at once. Otherwise the caller would wait for each.
 TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QVector<CloudH5DownloadRequest> folders{request(CloudH5DownloadRequest::Folder, "a")};
@@ -663,7 +665,7 @@ TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
     EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt"));
 }
 
-// The file "held" is paused again, so the next request continues the old one.
+// The file "held" is set to paused, so its folder isn't over. Then the next request continues the folder's task.
 TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
     for (const char* file : {"/one", "/in/two", "/in/held"}) {
         put(QString("up/a") + file, file);
@@ -708,7 +710,8 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
         << "it has gone at the service with its folder";
 }
 
-// Small files that have gone up in a group wait for the others, and no worker looks at them any more.
+// Tiny files are uploaded in groups. A file that is sent waits for the rest of its group, and no worker notices if it
+// changes then.
 TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedForAgain) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
@@ -761,7 +764,7 @@ TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "now"; })) << "cleared from the list";
 }
 
-// Finished transfers of the safe box are in no list.
+// Finished transfers of the safe box are in no list, but the folder's next scan still has to know them.
 TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAgain) {
     space = SafeBoxSpace;
     session = service.openSafeBox();
@@ -810,7 +813,7 @@ TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
-// A host may load the lists at any time, also for the user who is here already.
+// A host may call loadListData() at any time, even if the same user is still logged in.
 TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
     makeFolder(60);
     QFile::remove(path("up/a/loop"));
@@ -831,7 +834,7 @@ TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
 TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
-    // After a logout in its middle, an upload needs seconds to find out what it has done.
+    // No file may be sent yet: an upload that a logout interrupts needs seconds to find out what has arrived.
     tasks().book().shut(Gate::PauseUploads);
     const auto leaveDuring = [](int moment, Direction direction, const std::function<int()>& ask) {
         const int made = all(direction).size() + 1 + moment * Files / Moments;
@@ -894,7 +897,7 @@ TEST_F(MountedTransfers, ALogoutInAHookOfARequestLeavesTheRestToTheNextLogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "text" && QFile::exists(path("down/b")); }));
 }
 
-// A hook tells the host that the login has expired, and the host logs out and in again there.
+// A hook tells the host that the login has expired. Before the hook returns, the host logs out and in again.
 TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
     for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("down"));
@@ -920,7 +923,7 @@ TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
 
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
-    // Shared: the service's thread may use it after this call.
+    // A shared_ptr, as the service's thread may use the promise even after this test has ended.
     const auto haveTasks = std::make_shared<std::promise<void>>();
     service.before({"/file/create"}, [haveTasks] { haveTasks->get_future().wait(); });
     std::thread stopping([&] {
@@ -1012,7 +1015,8 @@ TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
-// A new scan would also transfer what the user has cleared, deleted or added since.
+// After an update, such a folder isn't scanned again. That would also transfer what the user has cleared, deleted or
+// added since.
 TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -1062,7 +1066,7 @@ TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
-// A request lists one folder after the other, and the user may click before it is done.
+// The user clicks "pause all" while a request still lists its folders. What it adds later has to be paused, too.
 TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     drive.put("a/one", "1");
     drive.put("a/in/two", "2");
@@ -1082,7 +1086,7 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// Lists of the mounted drive don't show the folder, so the user doesn't mean to start it.
+// Lists of the mounted drive show the paused files, but not their folder. So who starts one file means no others.
 TEST_F(MountedTransfers, WhoStartsOneFileOfAPausedFolderGetsThatAlone) {
     constexpr int Files = 250;  // more than one page of a listing
     for (int i = 0; i < Files; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
@@ -1215,7 +1219,7 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     whenTold.set({});
 }
 
-// No list shows these files, so the user might take them for uploaded and delete them.
+// No list shows a file without a task. If the request reported success, the user might delete the file as uploaded.
 TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     QVector<QString> files;
     for (int i = 0; i < 50; i++) files.append(put(QString("up/f%1").arg(i), "text"));
@@ -1330,7 +1334,7 @@ TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
     whenTold.set({});
 }
 
-// A long command releases the book's mutex in between.
+// A command for many tasks releases the book's mutex in between. So a start can come in the middle of a pause.
 TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
     tasks().book().shut(Gate::Loading);
     TaskBook::Tasks files;
@@ -1393,7 +1397,7 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
         EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it had finished before the stop
 }
 
-// The disk's transfers are stopped first, which can take long.
+// "Stop all" first stops the disk's transfers, which can take long. Meanwhile the mounted drive gets a new download.
 TEST_F(MountedTransfers, ADownloadRequestedDuringAStopOfAllArrives) {
     const auto paused = QSharedPointer<CloudFile>::create();
     paused->setlsid("paused");
@@ -1448,7 +1452,8 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
     EXPECT_EQ(tasks().book().all().size(), Files);
 }
 
-// The caller hears that the file is on its way and doesn't request it again.
+// A failed logout has halted all transfers. Then a caller asks for a file, hears that it is on its way, and doesn't
+// request it again. So the file has to go on.
 TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     service.slow(2000);
     const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),

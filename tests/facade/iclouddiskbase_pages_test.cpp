@@ -130,7 +130,7 @@ TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
     for (int i = 0; i < 250; i++) add(i);
     H5fileListParam request;
     request.type = SafeBoxSpace;
-    request.catalogID = Root;  // the notice of a changed listing names the root like this
+    request.catalogID = Root;  // EventListingsChanged names the root like this
     request.pageSize = 60;
     QSet<QString> names;
     const auto turnTo = [&](int page) {

@@ -25,7 +25,7 @@ bool isAllDone(int account) {
            tree.downloadList(account).isEmpty();
 }
 
-// Kills the process when the first files of a folder have arrived, and others may still have no entry.
+// Kills the process when the first file of a folder has arrived. The scan may not have found all others yet.
 void killInBetween(int account) {
     const CloudCache& tree = *CloudCache::instance();
     while (tree.downloadList(account).isEmpty()) std::this_thread::yield();
@@ -79,8 +79,8 @@ protected:
         startPeer(process, "ClassicProcess.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
         ASSERT_TRUE(process.waitForStarted());
     }
-    // Kills a process when this request has reached the service, but isn't carried out yet. Then a second process has
-    // to finish the transfer.
+    // Kills a process when the service has got this many requests, but hasn't carried out the last one. Then a second
+    // process has to finish the transfer.
     void killAndGoOn(int request, QJsonObject order, const char* path = "/ICatalog") {
         const QString data = dir.filePath(QString("data%1").arg(++m_runs));
         QDir().mkpath(data);
@@ -138,7 +138,8 @@ TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// At the kill, some files have their names, some wait for the disk, and some for the end of their tasks.
+// At the kill, some files have their names, some wait to be written to the local disk, and some tasks aren't finished
+// yet.
 TEST_F(KilledClassic, FilesThatWereBeingPlacedTogetherArriveOnce) {
     for (int i = 0; i < 150; ++i) {
         put(QString("up/a/f%1").arg(i), QByteArray::number(i));

@@ -1,4 +1,4 @@
-// A host's process ends right after a "pause all" or "start all". The click has to hold in the next process.
+// A host's process ends right after a "pause all" or "start all". The next process must still obey this click.
 #include <QJsonDocument>
 #include <QProcess>
 

@@ -321,7 +321,8 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// What the user has written in the downloaded folder counts as downloaded, but not in another folder of its name.
+// A file that the user has edited in the downloaded folder counts as downloaded. But if another folder has taken the
+// place of this one, the file is downloaded again.
 TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     drive.put("a/b/f", "of the service");
     drive.put("a/large", QByteArray(4 << 20, 'x'));
@@ -358,7 +359,8 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_EQ(local("mine/b/f"), "mine");
 }
 
-// The first folder has to be made again, and the second request names the same target by a link.
+// The first folder was deleted here and has to be made again. The second one must not take its name, although its
+// request names the target by another path.
 TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     drive.put("x/a/one", "text");
     drive.put("y/a/two", "text");
@@ -379,7 +381,8 @@ TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     EXPECT_EQ(localTree(path("down")), (FileTree{{"a/", ""}, {"a/one", text}, {"a (1)/", ""}, {"a (1)/two", text}}));
 }
 
-// The service's file "f" has come as "f (1)". An equal file that is called "f (1)" there shares this local copy.
+// The user has a file "f" of their own, so the service's "f" is saved as "f (1)". The service also has an equal file
+// called "f (1)", which needs no second copy. When "f" changes at the service, this copy must stay.
 TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -402,7 +405,8 @@ TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     EXPECT_EQ(local("a/f (2)"), "last");
 }
 
-// One file is always still to come. Otherwise the disk and the mounted drive would make a new folder for each request.
+// The file "late" is still coming when the test ends. Otherwise the disk and the mounted drive would make a new folder
+// for each request.
 TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -559,7 +563,7 @@ TEST_P(LocalCopies, ADocumentWaitsForNoFolderAndWhatIsOpenedForNobody) {
     CloudH5DownloadRequest asked = single.last();  // this file is waiting already
     asked.openMode = 1;
     if (GetParam() == OfClassicTree)
-        classic().openFile(account, asked);  // returns that the file is on its way
+        classic().openFile(account, asked);  // returns an error code, as the file is on its way
     else
         EXPECT_EQ(disk().openFile(user(), asked, GetParam() == OfMountedDrive), 0);
     EXPECT_TRUE(eventually([&] {

@@ -23,7 +23,7 @@ enum class Road { Personal, SafeBox, NewFamily, NewGroup, OldFamily, OldGroup, M
 struct Meanwhile {
     const char* what;
     const char* before = nullptr;  // content of a file that had this name at the service long before
-    const char* after = nullptr;   // content of a file that somebody adds there now
+    const char* after = nullptr;   // content of a file that somebody adds there meanwhile
     bool isEdited = false;         // the local file changes
 };
 
@@ -148,7 +148,7 @@ protected:
     int account = -1;
 };
 
-// The caller hears that the file is on its way and doesn't request it a third time.
+// A second request comes during the upload and succeeds. So the file must arrive as it is then, without a third one.
 TEST_P(LostAnswers, AFileThatIsAskedForAgainWhileItGoesUpArrivesAsItIsByThen) {
     for (const bool isSaved : {false, true}) {
         SCOPED_TRACE(isSaved);
@@ -235,7 +235,8 @@ TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
         }
 }
 
-// After a kill, the next start may ask the service again before the first request is carried out.
+// The service closes the connection at once, but carries out the request later. Meanwhile the library may send it
+// again.
 TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
     for (const char* content : {"", "known"}) {
         const QString name = *content ? "known.txt" : "empty.txt", local = put(name, content);
@@ -279,7 +280,8 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// Each memory card has its pictures at the same path. Those of a camera without a clock also have the same date.
+// The pictures of each memory card have the same paths, and those of a camera without a clock also the same date. The
+// first card's unfinished upload must not take the next card's picture for its own.
 TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
     const struct {
         QString asked;
@@ -326,7 +328,7 @@ TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
     }
 }
 
-// While the file waits, the user copies the whole home folder to a new disk.
+// While the file waits, the user copies the home folder to a new disk, and edits the file there.
 TEST_P(LostAnswers, AFileThatIsEditedAfterItsMoveToANewDiskGoesUp) {
     put("home/film", "as it was");
     service.fail(503, {"/upload/", {}, 1, Requests::Always});
@@ -355,8 +357,8 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// For a moment, the service says that it doesn't know the folder. A file that somebody has deleted there must not come
-// back for that.
+// For a moment, the service says by mistake that the folder doesn't exist. The library must not upload all its files
+// again: somebody has deleted one of them at the service.
 TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     if (GetParam() != Road::ClassicTree) GTEST_SKIP() << "elsewhere nothing is sent again";
     for (const char* name : {"1", "2", "3"}) put(QString("up/a/") + name, name);
@@ -372,7 +374,7 @@ TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     EXPECT_FALSE(space.has(deleted));
 }
 
-// The service stores the stopped file only after the second request.
+// The service still stores the stopped upload, but only after the user has requested the file again.
 TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     const struct {
         QString name, request;
@@ -390,12 +392,12 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
         stopAll();
-        if (request == "omplete") {  // a backup links the file meanwhile
+        if (request == "omplete") {  // a backup links the file: its change time is new, but not its content
             ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup of " + name))), 0);
         }
         service.forgetRequests();
         ASSERT_EQ(upload(name), 0);
-        QElapsedTimer clock;  // some uploads ask for nothing before the stopped one has ended
+        QElapsedTimer clock;  // some uploads send no request until the stopped one has ended
         clock.start();
         const auto isAsked = [&] { return service.requests("reate") + service.requests("IUploadAndDownload") > 0; };
         EXPECT_TRUE(eventually([&] { return isAsked() || clock.elapsed() > 1000; }));
@@ -446,7 +448,7 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
         put(name, "text of " + name.toUtf8());
         service.loseAnswer({"/upload/"});
         service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
-        // The first request gets the upload's address.
+        // Fails from the second request on, because the first one gets the upload's address.
         service.fail(503, {"IUploadAndDownload", {}, 2, Requests::Always});
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return space.has(name) && isHeld(); }));
@@ -516,7 +518,8 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     for (const QString& name : names) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
 }
 
-// By the classic API, a file ends a moment after its last byte, together with others.
+// By the classic API, an upload is finished a moment after its last byte, together with others. The user edits the file
+// in between.
 TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsAskedForAgain) {
     const auto isToldEarly = std::make_shared<std::atomic<bool>>(false);
     if (GetParam() == Road::OldFamily || GetParam() == Road::OldGroup)
@@ -546,7 +549,8 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsA
     EXPECT_FALSE(*isToldEarly) << "the host hears of an end that is none";
 }
 
-// The new content isn't hashed yet, so the task still has the digest and other facts of the old one.
+// The new content isn't hashed yet, so the paused task still has the digest of the old one. The next start must not
+// rely on it.
 TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow) {
     constexpr int Size = 20 << 20;
     put("a/other", QByteArray(Size, 'o'));  // keeps the folder's upload busy
@@ -585,7 +589,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     for (const CloudFileBasePtr& task : tasks().book().all()) {
         const QString name = task->getname();
         if (GetParam() == Road::ClassicTree || (name != "unwanted" && name != "stopped")) continue;
-        // The book would forget a stopped folder.
+        // The mounted drive's lists don't show this folder, so a user can't stop it.
         if (GetParam() == Road::Mounted && task->nodeType == NodeFolder) continue;
         if (GetParam() == Road::Mounted)
             disk().stop(QVector<int>{task->id}, 1, true);
@@ -614,7 +618,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
         }
 }
 
-// Nothing has arrived of the first file, and the second one has the name that the service might give the first.
+// Nothing has arrived of "a.pdf". The library must not take "a(1).pdf" for it, although the service gives such names if
+// the wanted one is taken.
 TEST_P(LostAnswers, OfTwoEqualFilesLeaveBoth) {
     for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
         service.fail(503, {path, {}, 1, Requests::Always});
@@ -674,7 +679,8 @@ TEST_P(Renewals, EachDayLeaveNoNewCopies) {
     EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Road::Personal));
 }
 
-// Only a listing of the folder tells what a family or a group has in it, and the listing has several pages.
+// To find a file of a family or group, the library lists its folder, which takes several requests. It must not do that
+// for each file.
 TEST_P(Renewals, OfManyFilesDontEachListAll) {
     if (GetParam() <= Road::SafeBox) GTEST_SKIP() << "a file is asked for by its id";
     constexpr int Files = 300, Looks = 2 * Files;
@@ -702,14 +708,14 @@ TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
         put("up/picture", QByteArray("of the ") + card + " card");
         ASSERT_EQ(upload("up"), 0);
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/picture")); }));
-        // 0: unknown, so nothing may be replaced.
+        // 0: it is unknown whether this is still the same file, so the next upload may replace nothing.
         for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;
     }
     EXPECT_EQ(space.read("up/picture"), "of the first card");
     EXPECT_EQ(space.read("up/picture(1)"), "of the second card");
 }
 
-// The user empties a memory card and fills it again.
+// The user empties a memory card and fills it again. The new pictures must not replace the old ones in the cloud.
 TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     put("up/what?", "text");
     const auto bring = [&](const QByteArray& picture) {
@@ -734,7 +740,8 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     EXPECT_EQ(space.tree().size(), there.size() + 1);
 }
 
-// Somebody has moved the uploaded folder into an archive.
+// If somebody has moved the uploaded folder into an archive, the next upload makes a new one at the old place. If the
+// folder has only got a number in its name, the upload goes into it.
 TEST_P(Renewals, GoToThePlaceThatIsNamed) {
     put("up/what?", "text");
     const auto bring = [&](const QByteArray& text) {
@@ -765,7 +772,8 @@ TEST_P(Renewals, GoToThePlaceThatIsNamed) {
     EXPECT_FALSE(space.has("up"));
 }
 
-// The folder is moved before all of it has arrived, when one file is half sent.
+// Somebody moves the folder before all of it has arrived. The next request uploads all files to the old place, also
+// those that had arrived.
 TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (int i = 0; i < 30; i++) put(QString("here/up/%1/%2").arg(i % 3).arg(i), QByteArray(i * 1000, 'x') + char(i));
     put("here/up/large", QByteArray(12 << 20, 'l'));
@@ -826,8 +834,8 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     }
 }
 
-// While the service is away, thousands of files could fail one by one. Another file that only tries to go up doesn't
-// show that the service is there.
+// If the service is away, the folder's scan must fail, instead of thousands of files one by one. It may only go on
+// while other uploads are being sent. One that still waits for an address doesn't count.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -851,7 +859,8 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     EXPECT_TRUE(eventually([&] { return startHeld(), count(path("up/new")) == 1; }));
 }
 
-// Nobody has requested the folder again since it was moved, and the service has forgotten the half-sent file.
+// Somebody moves the folder at the service while the user is logged out. After the login the half-sent file goes on by
+// itself, so it must follow the folder. The service has forgotten what was sent.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
     put("up/small", "small");
@@ -873,7 +882,8 @@ TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     EXPECT_FALSE(space.has("up"));
 }
 
-// Lists of families and groups tell a file's content by its MD5 digest, which older versions didn't store.
+// The service refuses to complete the file, so the next try must bring it. In families and groups the library
+// recognizes its files by their MD5 digest, but tasks of older versions have none.
 TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     put("a.txt", "text");
     service.refuse("1909019999", {"omplete", {}, 1, Requests::Always});
@@ -893,7 +903,7 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
         const char* name;
         int files;
         bool isNew;
-        const char* refusal = nullptr;  // of each later look at the file
+        const char* refusal = nullptr;  // code by which the service then refuses to show the file
     } cases[] = {{"renewed", 1, false},
                  {"renewed together", 3, false},
                  {"saved at its end", 1, true},
@@ -922,7 +932,7 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
                 if (each.refusal) service.refuse(each.refusal, {look, {}, 1, Requests::Always});
         };
         each.isNew ? service.after({"omplete"}, relative)
-                   : service.before({"/upload/", {}, 1, each.files}, relative);  // before the first of them is complete
+                   : service.before({"/upload/", {}, 1, each.files}, relative);  // before the first file is complete
         ASSERT_EQ(upload("up"), 0);
         EXPECT_TRUE(eventually(haveCome));
         service.clearFaults();

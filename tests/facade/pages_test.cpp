@@ -29,7 +29,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
     EXPECT_EQ(row(uploads, "large.bin")["totalSize"].toInt(), 3 << 20);
     EXPECT_TRUE(page(1, {}, 1, -1)["records"].toArray().isEmpty());
-    ICloudDisk::m_asyncTransferOpInProgress.ref();  // as while a click for all is carried out
+    ICloudDisk::m_asyncTransferOpInProgress.ref();  // as while "pause all" is carried out
     uploads = page(1);
     ICloudDisk::m_asyncTransferOpInProgress.deref();
     EXPECT_FALSE(uploads["enablePauseAll"].toBool());
@@ -48,7 +48,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     ASSERT_TRUE(eventually([&] { return page(3)["totalRecord"].toInt() == 2; }));
     EXPECT_EQ(row(page(3), "large.bin")["status"], 4);
     EXPECT_EQ(page(1)["totalRecord"].toInt(), 0);
-    EXPECT_EQ(page(3, {}, 0)["startIndex"].toInt(), 1);  // some pages begin with 0 instead of 1
+    EXPECT_EQ(page(3, {}, 0)["startIndex"].toInt(), 1);  // some of the host's pages count from 0
 
     QJsonValue counts;
     EXPECT_EQ(disk().onH5GetTransferCountEx(user(), 0, counts, 7, "tag"), 0);
@@ -56,7 +56,8 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
 }
 
-// What a request adds after "pause all" must not go on, nor wait for ever while both buttons are grey.
+// What a request adds after "pause all" must be paused. It must not go on, nor wait for ever while "start all" and
+// "pause all" are both grey.
 TEST_F(Pages, ShowAsPausedWhatARequestWasStillAskingForAtThatClick) {
     service.put("a/f", "text");
     CloudH5DownloadRequest folder;

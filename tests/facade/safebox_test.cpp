@@ -9,7 +9,7 @@ class SafeBoxTransfers : public FacadeTest {
 protected:
     void open() {
         const QString session = service.openSafeBox();
-        // As if the classic façade had got the session first.
+        // The classic façade may have got the session first. Failed uploads must go on all the same.
         CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, session, {}, 0);
         disk().h5SetSafeBoxSession(Cloud::Account, session, {}, 0);
     }

@@ -55,7 +55,7 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     EXPECT_EQ(there, localTree(path("down")));
 }
 
-// For these spaces, no request creates many files at once.
+// Families and groups have no request that creates many files at once. So many files have to be uploaded at a time.
 TEST_P(SharedSpaces, TakeManyTinyFilesAtATime) {
     space();
     service.setPlatform(id(), GetParam().platform);
@@ -88,7 +88,7 @@ TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     EXPECT_EQ(space().tree(), localTree(path("up")));
 }
 
-// While the logout waits, another request opens the download queues again.
+// A logout ends the listing of a folder, even if another request opens the download queues again meanwhile.
 TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     for (int i = 0; i < 250; i++) space().put(QString::number(i), "text");
     const QString pages = isFamily() ? "queryContentList" : "queryGroupContentList";
@@ -101,7 +101,7 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     ASSERT_EQ(download(isFamily() ? QString(Root) : id(), "all"), 0);
     ASSERT_TRUE(eventually([&] { return bool(isUnderWay); }));
     EXPECT_EQ(disk().accountLoginOut(), 0);
-    EXPECT_TRUE(eventually([&] { return service.requests(pages) == 2; }));  // nobody has waited for the second answer
+    EXPECT_TRUE(eventually([&] { return service.requests(pages) == 2; }));  // of three pages
 }
 
 // The host has logged another user in, and the façade doesn't know that yet.

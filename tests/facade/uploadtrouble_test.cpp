@@ -65,7 +65,8 @@ TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     EXPECT_EQ(looks, 0);
 }
 
-// A new request for the rest of a folder scans the whole folder again.
+// A new request for the rest of a folder scans the whole folder again. It must not upload "sub" as "sub(1)", although
+// the user has cleared "sub" from the list.
 TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAboveIt) {
     enum { Uploads = 1, Finished = 3, Pause = 1, Stop = 3 };
     const auto click = [&](int list, int operation, const CloudFileBasePtr& task) {
@@ -112,7 +113,8 @@ TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/new", "new");
     service.clearFaults();
     HostHooks hooks;
-    hooks.resetListUI = [&, asker = std::this_thread::get_id()](int, int) {  // called when the folder has been started
+    // The request calls this hook when it has started the folder. The hook returns when the folder's upload is over.
+    hooks.resetListUI = [&, asker = std::this_thread::get_id()](int, int) {
         EXPECT_TRUE(std::this_thread::get_id() != asker || eventually([&] { return isOver(root); }));
     };
     installHostHooks(hooks);

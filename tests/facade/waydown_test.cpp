@@ -108,7 +108,7 @@ TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// A host may give its users numbers of its own.
+// A host may have user ids of its own, which the library doesn't know.
 TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     service.put("a.txt", "text");
     const int number = user() + 1;
@@ -148,7 +148,7 @@ TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
     std::atomic<int> inVain{0};
-    // When the scans ask, there are tasks.
+    // Counts only what the request itself asks for: when the scans ask, there are tasks.
     service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });
     service.loseAnswer(sizes);
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
@@ -189,7 +189,7 @@ TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
     EXPECT_TRUE(QDir(path("down/a/folder")).isEmpty());
 }
 
-// The stopped folder is all that is in the requested one, or a part of it.
+// The user stops a folder in the requested one, which must be finished all the same, even if it contains nothing else.
 TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
     for (const bool isAlone : {true, false}) {
         const QString top = isAlone ? "alone" : "a";
@@ -225,7 +225,8 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
     }
 }
 
-// A file may have all its bytes, or be empty, and still not be in its place.
+// The last file may have all its bytes, or be empty, and still not have its name in the folder. So the folder isn't
+// complete.
 TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) {
     FakeDisk transfers;
     transfers.hold("late");
@@ -264,7 +265,7 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) 
     }
 }
 
-// It makes no difference whether the user stops this file before or after the others have come.
+// The user stops the only file that is missing. Then the folder is finished without an error.
 TEST_F(WayDown, AFolderIsFinishedWhenAPersonStopsTheLastFileOfIt) {
     service.put("a/small", "text");
     service.put("a/large", QByteArray(1 << 20, 'l'));
@@ -392,7 +393,7 @@ TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
     EXPECT_EQ(readFile(path("down/a/file (1)")), "new");
 }
 
-// A file is deleted after the service has counted the files.
+// A file is deleted after the service has counted the files. The scan must not go on looking for it.
 TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     for (int i = 0; i < 450; i++) service.put(QString("a/%1").arg(i), "text");
     service.before({"/file/list"}, [&] { service.drive().remove("a/0"); });
@@ -402,7 +403,7 @@ TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";
 }
 
-// The second scan finds the stopped folder again.
+// The second scan finds the stopped folder again, but must not download it.
 TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     service.put("a/unwanted/file", "text");
     service.put("a/b/file", "text");
@@ -412,7 +413,7 @@ TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_PAUSE; }));
     service.clearFaults();
     const auto stopped = cache().getDownTaskInCache(root->getlsid(), "unwanted", service.drive().id("a/unwanted"));
-    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if it was stopped before it was made
+    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if stopped before it was made
     disk().start(QVector<QString>{root->getlsid()}, 2, false);
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(readFile(path("down/a/b/file")), "text");
@@ -529,7 +530,8 @@ TEST_F(WayDown, AFolderThatLiesTooDeepForTheSystemIsRefusedForThat) {
     EXPECT_EQ(makeFolder(cache(), folder), task::LocalPathTooLong);
 }
 
-// The folder "a" remains at the mount point, and the request has named the target by a relative path.
+// The disk is removed during the download, but its mount point still has a folder "a". No more files may come into it.
+// The request has named the target by a relative path.
 TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     for (int i = 0; i < 40; ++i) service.put("a/" + QString::number(i), "text");
     service.slow(1);
@@ -619,7 +621,7 @@ TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The task has an address from before, which leads to the old content.
+// The paused task still has its download address, but that leads to the old content.
 TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     service.put("a.txt", "text");
     service.put("b.txt", "text");
@@ -686,7 +688,7 @@ TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The mounted drive has this rule (ScanRules::failsApart), as its lists show each file.
+// With ScanRules::failsApart, as on the mounted drive, the scan goes on if it can't list one of the folders.
 TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     for (const char* file : {"a/b/file", "a/c/file", "a/d/file"}) service.put(file, "text");
     service.refuse("7007", {"/file/list", {}, 3, Patience::Tries});

@@ -159,7 +159,7 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// A log file is an example. Its upload isn't repeated for ever, and the user can start it again later.
+// The upload of such a file, for example a log, fails after some tries. The user can start it again later.
 TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
     const QString log = put("up/log", "0");
     int lines = 0;

@@ -1,4 +1,4 @@
-// Transfers of files and folders by the program, with the service that is included.
+// Transfers of files and folders by cloud-host, with the service that is included.
 #include <signal.h>
 
 #include <QThread>
@@ -291,7 +291,7 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     EXPECT_TRUE(localTree(path("here")).empty());
 }
 
-// Nothing but the damaged list knew which transfers were unfinished.
+// Only the database knows which transfers are unfinished. If it is damaged, "tasks" must fail.
 TEST_F(HostFiles, ADamagedListIsNoSuccess) {
     write("film", noise(20_MiB));
     EXPECT_EQ(interruptAfter(5_MiB, {"put", "film"}).code, Failure::Interrupted);
@@ -376,7 +376,8 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
 }
 
-// With changed permissions, the tasks of files that have arrived wait again, although nothing has to be sent.
+// After a change of permissions, the tasks of files that have arrived wait again. If the program is killed then, the
+// next "put" must still name the file that was deleted in the cloud.
 TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     for (int i = 0; i < 200; ++i) write(QString("tree/%1").arg(i), QByteArray::number(i));
     write("tree/ ", "text");

@@ -142,8 +142,8 @@ TEST_P(HostOwnFiles, SeveralFilesGoOnBesideThemAfterAKill) {
     FileTree expected = localTree(path("back"));
     for (const char* name : {"film", "note"}) expected[std::string(name) + " (1)"] = drive.tree()[name];
     killAfter(5_MiB, {"get", "film", "note", "back"});
-    // A file that seems to have changed within the last two seconds is compared only after them. The film must not
-    // arrive meanwhile and be downloaded once more.
+    // "note" seems to have just changed. So the library waits up to two seconds before it compares the file. The film
+    // must not arrive meanwhile and be downloaded once more.
     const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
     ASSERT_TRUE(note.open(QFile::Append) && note.setFileTime(now, QFile::FileModificationTime));
     note.close();
@@ -202,7 +202,8 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
-// The download must wait although other transfers fail, even an upload from the same local folder.
+// Another terminal pauses the download. "get" must wait for it, although other transfers have failed, even an upload
+// from the same local folder.
 TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
     Drive drive = shared();
     drive.put("film", noise(20_MiB, 1));
@@ -369,8 +370,8 @@ TEST_P(HostRefused, APictureOfTheNextMemoryCardGoesUpThoughTheFormerOneFailed) {
     EXPECT_EQ(drive.read("1.jpg"), "the second card's");
 }
 
-// The second "put" doesn't send these files again, so it has to name them. Otherwise the user could remove the local
-// folder and lose them. Only in the classic tree are they sent again.
+// Files that were deleted in the cloud are sent again only in the classic tree. In the other spaces the second "put"
+// has to name them. Otherwise the user could remove the local folder and lose them.
 TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
     for (const char* name : {"tree/deleted", "tree/folder/file", "tree/gone", "tree/again"}) write(name, name);
     write("tree/good", "edited");  // in some spaces the service adds a number to its name
@@ -434,7 +435,8 @@ INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
-// The classic tree has no tasks for folders. Until a folder is scanned, no list shows that something is missing.
+// The classic tree has no tasks for folders. Until a folder is scanned, no list shows that something is missing. So
+// "tasks" must also wait for scans.
 TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     write("tree/in/deep", "deep");
     write("tree/top", "top");
@@ -458,7 +460,8 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(service.read("other/in/deep"), "other");
 }
 
-// While a process requests a download, the library finds files for an upload that an earlier process has requested.
+// While "get" requests a download, the library finds files for an upload of an earlier process. "get" must not take
+// them for its own.
 TEST_F(HostAtWork, WhatIsFoundMeanwhileBelongsToNoOtherRequest) {
     write("tree/in/deep", "deep");
     service.mounted().put("a/film", "text");

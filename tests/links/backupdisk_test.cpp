@@ -79,7 +79,7 @@ TEST_F(BackupDiskTest, IsStartedOnceAndEndsWhenAsked) {
     const ProcessEntry second = findProcess(Executable);
     EXPECT_EQ(zone().closeCloudSyncDiskExe(), 0);
     EXPECT_TRUE(awaitProcessEnd(second, 60000));
-    expectLogin(newProcess(second.id));  // as long as this host exists, it starts the program again
+    expectLogin(newProcess(second.id));  // the host starts the program again until destroy() is called
     CCloudBackupZone::destroy();
     EXPECT_EQ(processes().size(), 1) << "it outlives its hosts";
 }
@@ -118,7 +118,7 @@ TEST_F(BackupDiskTest, TwoHostsReplaceADeadOneOnceAndAWellOneNever) {
     ASSERT_TRUE(endProcess(findProcess(Executable)));
     const Remote second = newProcess(first);
     second.waitFor("logonAccount");
-    second.waitFor("checkOnline", 50);  // from both hosts
+    second.waitFor("checkOnline", 50);  // checks by both hosts
     EXPECT_EQ(processes(), QVector<qint64>{second.process()});
     other.closeInput();
     EXPECT_TRUE(other.succeeds());
@@ -145,7 +145,7 @@ TEST_F(BackupDiskTest, OneThatAnswersLateGetsTheLoginThen) {
     expectLogin(process);
 }
 
-// A host that was told of a failure would kill the program.
+// The program answers late. If the host were told that the command has failed, it would kill the program.
 TEST_F(BackupDiskTest, OneThatStillHasToFinishBeforeItClosesGetsItsTime) {
     const Program process(Executable);
     zone();

@@ -40,7 +40,7 @@ TEST_F(SyncFolder, IsLinkedWhoeverComesFirstOrAgain) {
         expectLink(late);
         CCloudSyncZone::destroy();
         late.forget();
-        zone();  // the program has sent its signal to the host before this one
+        zone();  // must find the program without its signal, which came earlier
         EXPECT_TRUE(eventually([] { return zone().hasLooked(); }));
         EXPECT_TRUE(zone().isConnectToSync()) << "a host needn't look twice";
         expectLink(late);
@@ -56,7 +56,7 @@ TEST_F(SyncFolder, OneThatMissesTheLoginGetsItAgain) {
     EXPECT_EQ(process.waitFor("updateAccount", 2).value(1)["Token"].toString(), Token);
 }
 
-// Otherwise the program would go on with the files of an account that has logged out.
+// A program that misses the logout would go on with the files of this account.
 TEST_F(SyncFolder, OneThatMissesTheLogoutGetsItAgain) {
     const Program process("syncDisk.exe", {{"logoutAccount", Manner::Says, "cut off", 1000, 0, 1}});
     zone();
@@ -79,7 +79,8 @@ TEST_F(SyncFolder, NobodyWaitsLongForOneThatIsKnownToHang) {
     EXPECT_EQ(process.timesTold("immediatelySync"), 0) << "it would do later what has failed here";
 }
 
-// Nobody knows yet that the program hangs. A check that fails must end the wait for an answer.
+// The library doesn't know yet that the program hangs, and waits for its answer. As soon as a regular check fails, this
+// wait must end.
 TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     const Program process("syncDisk.exe");
     zone();
@@ -91,7 +92,8 @@ TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     EXPECT_LT(clock.elapsed(), 20000);
 }
 
-// A host that was told of a failure would send the command again, and it would be carried out twice.
+// The program answers late. If the host were told that the command has failed, it would send it again, and the program
+// would carry it out twice.
 TEST_F(SyncFolder, WhatALateOneDoesAllTheSameHasNotFailed) {
     const Program process("syncDisk.exe");
     zone();

@@ -69,7 +69,7 @@ TEST_F(MountPages, AFilesAddressLeadsToIt) {
     EXPECT_TRUE(url.isEmpty());
 }
 
-// A page that has just shown the safe box still sends the session of the box.
+// A page that has just shown the safe box still sends its session, which must be ignored for the mounted drive.
 TEST_F(MountPages, AFilesVersionsAndPreviewsArentLookedForInTheSafeBox) {
     service.mounted().put("a", "text");
     CloudContentReqBase file;

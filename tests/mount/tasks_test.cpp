@@ -14,8 +14,8 @@ protected:
     static int rows() { return CloudDiskDb::instance()->getMountDownUpTaskList(User).size(); }
 };
 
-// An ended request may still try to add tasks. If a login loaded one of them, it would soon lack its row, and files
-// below it their folder.
+// An ended request may still try to add tasks. They are refused, and their rows are deleted again. A login must not
+// load such a row in between.
 TEST_F(MountTasks, ALoginLoadsNothingOfARequestThatItHasEnded) {
     const QString path = put("a", "text");
     const Era over = cache().book().era(Direction::Up);
@@ -74,7 +74,7 @@ TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
     EXPECT_EQ(addUpload(put("b", "text"), folder)->status, STATUS_UP_WAIT);
 }
 
-// The process ended before the worker noticed the stop.
+// The process ended before the worker noticed the stop, so the partial file is still there.
 TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
     const auto add = [this](const QString& sid, int status) {
         const auto task = QSharedPointer<CloudFile>::create();
@@ -95,7 +95,7 @@ TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
     EXPECT_EQ(rows(), 1);
 }
 
-// After a restart the list must look as before. So users who clear it clear what they have seen.
+// After a restart the list must look as before, so that users who clear it remove only what they have seen.
 TEST_F(MountTasks, WhatHasFailedStaysSoUntilSomebodyGoesOn) {
     const int id = addUpload(put("a", "text"))->id;
     cache().modify(id, CloudDiskDb::error, 9, true, true);
@@ -141,7 +141,8 @@ TEST_F(MountTasks, WhatFailsJustAsItsAccountLogsInGoesOn) {
     EXPECT_EQ(task->status, STATUS_UP_WAIT);
 }
 
-// If the folder is requested again, it is found by its task at the top.
+// A login must load the tasks of all folders above an unfinished file. If the user requests the top folder again, the
+// library finds its task.
 TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     put("up/in/deep/file", "text");
     QVector<CloudFileBasePtr> folders;
@@ -158,7 +159,8 @@ TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     }
 }
 
-// In the former version a folder was finished as soon as it existed, and each folder was scanned by itself.
+// A former version finished a folder as soon as it existed, and scanned each folder by itself. What it has left
+// unfinished must go on.
 TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
     struct Row {
         State state;
@@ -200,7 +202,7 @@ TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
                 task->status2 = row.stage;
                 task->scanFinished = row.scanFinished;
                 task->error = row.error;
-                // Rows with later times are read first.
+                // The file gets the latest time, so its row is read before those of its folders.
                 task->settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000 + name.size(), Qt::UTC));
                 EXPECT_NE(CloudDiskDb::instance()->addMount(task, false), -1);
             };

@@ -85,7 +85,7 @@ TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
     put("up/empty", {});
     put("up/in/one.bin", noise(Part - 1));
     put("up/in/parts.bin", noise(4 * Part + 7, 2));
-    put("up/in/deep/copy.txt", "text");  // by then the service has this content
+    put("up/in/deep/copy.txt", "text");  // needs no bytes: the service has this content from a.txt
     service.cutAfter(3_MiB, {{}, {}, 1, 2});
     sendAll(dir.filePath("up"));
     EXPECT_EQ(localTree(dir.filePath("up")).size(), service.mounted().tree().size() - 1);
@@ -293,7 +293,7 @@ TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     EXPECT_EQ(service.mounted().tree().size(), 1u);
 }
 
-// On this drive a new version can't replace a file, so the user has to know that the file has changed.
+// On the mounted drive a new version can't replace a file, so the user has to know that the file has changed.
 TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     service.mounted().put("known", "known");
     for (const char* content : {"new", "known"}) {
@@ -321,7 +321,8 @@ TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     EXPECT_EQ(names.size(), All);
 }
 
-// At the top another folder may have the name, perhaps on a later page. Below it, only this upload can have made it.
+// The drive already has another folder "up", maybe on a later page of the list. So the upload's folder is called
+// "up(1)". Only this upload makes folders in it.
 TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     const auto make = [](const auto& task) { return disk().UploadcreateDir(task.template dynamicCast<CloudFolder>()); };
     service.mounted().put("up/theirs", "text");
@@ -474,13 +475,14 @@ TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
     EXPECT_TRUE(queues.isNonUpDownQueueEmpty());
 }
 
-// No list shows the folder, so the user couldn't start it.
+// A host requests uploads while all are stopped. They must go on afterwards, also the folder: no list shows it, so the
+// user couldn't start it.
 TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");
     const int folder = addUpload(dir.filePath("up"))->id, file = addUpload(put("a", "text"))->id,
               running = addUpload(put("b", "text"))->id;
-    for (const bool isOfLogin : {false, true}) {  // true: after a login that has started nothing
+    for (const bool isOfLogin : {false, true}) {  // true: after a login, which loads the tasks anew
         SCOPED_TRACE(isOfLogin);
         if (isOfLogin) cache().refreshAccount(User, Cloud::Account);
         queues.setUploadStopped(true);
@@ -498,7 +500,7 @@ TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     }
 }
 
-// Files that are added later get the same error.
+// The same goes for files that are added after the service has refused the folder.
 TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);
     put("up/in/a", "text");

@@ -274,7 +274,8 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              QVector<CloudFile2> files;
              qint64 end = 0;
              bool finish = false;
-             client.getIndividualContent(documents(), files, end, finish, true);  // only the first try forces a refresh
+             // Compares the last try. Only the first one forces a refresh.
+             client.getIndividualContent(documents(), files, end, finish, true);
          }},
         {"IIngested",
          Declaration + "<getTimeLineContent><getTimeLineContentReq><MSISDN>13812345678</MSISDN><contentType>4"

@@ -83,7 +83,7 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
     };
     const struct {
         const char* path;
-        const char* body;  // without the account's block
+        const char* body;  // without "commonAccountInfo", which is added below
         std::function<void(Net&)> send;
     } cases[] = {
         {"getFileUploadURLV3",
@@ -125,7 +125,7 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
         {"modifyCloudPhoto", "{'cloudID':'f','photoName':'n','photoID':'c'}", renaming(112, true)},
         {"deleteCloudPhoto", "{'cloudID':'f','photoID':'a/c'}",
          [&](Net& client) { client.deleteContent(entries(112), result); }},
-        // Comes after the request for the files.
+        // The second of two requests: the first one deletes the files. Only the last request is compared.
         {"deleteCloudDocV2", "{'cloudID':'f','catalogType':3,'catalogIDs':['a/c']}",
          [&](Net& client) { client.deleteContent(entries(), result); }},
         {"deleteContents", "{'cloudID':'f','path':'p','cloudType':1,'catalogType':3,'contentIDList':['1','2']}",

@@ -1,4 +1,4 @@
-// For hosts with client classes of their own: requests without a description, and the reading of answers.
+// Functions for hosts that derive clients of their own: they send requests without a `Request`, and read answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"

@@ -48,7 +48,7 @@ QElapsedTimer started() {
 
 thread_local bool isOfTheTest = false;  // true on the threads of the test, false on the writer's
 
-// Plays a disk that doesn't answer: on the writer's thread this stop test doesn't return.
+// Plays a disk that doesn't answer. As a download's stop test, it holds up the writer's thread until the disk recovers.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
     std::atomic<int> goodWrites{0};  // how many writes work before the disk gets stuck
@@ -76,7 +76,8 @@ private:
     std::thread watcher;
 };
 
-// If the network is faster than the disk, the queue is always full. That alone doesn't count as pressure on the disk.
+// If the network is faster than the disk, the writer's queue is always full. This alone doesn't count as pressure on
+// the disk.
 TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
@@ -169,7 +170,7 @@ TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;
     disk.goodWrites = 1;
-    // The limit is for a download that waits for the disk before its third request.
+    // The download should wait for the disk before its third request. So the disk recovers after 200 ms at the latest.
     disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);
     auto* const downloader =
         new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));

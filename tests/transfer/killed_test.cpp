@@ -51,7 +51,7 @@ struct Killed : testing::Test {
     const QString rows = kit.path("rows");
 };
 
-// Ends this process as a host does, when the test closes its input.
+// When the test closes this process's input, ends the process as a host would.
 void listenForEnd() {
     std::thread([] {
         std::cin.get();

@@ -52,7 +52,7 @@ struct SlicedFaults : testing::Test {
         setrlimit(RLIMIT_FSIZE, &limit);
     }
 
-    // Runs the transfer until it succeeds.
+    // Arranges the fault, and repeats the transfer until it succeeds.
     void endure(const Fault& fault, const std::function<int()>& run) {
         strikeAt = place();
         fault.strike();

@@ -119,7 +119,7 @@ TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
     slowWriteMs = 800;
     slowWrites = 1;
     EXPECT_EQ(0, download({kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 1_MiB - 1}).code);
-    // The writer measures the time after it has reported the bytes. So the pressure may rise after the download's end.
+    // The writer reports the bytes before it notes how long the disk took. So the pressure may rise after the download.
     EXPECT_TRUE(eventually([] { return Writer::hddWritePressurePercent() >= 80; }));
     EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
 }

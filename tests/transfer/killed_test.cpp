@@ -1,5 +1,5 @@
-// Processes are killed or ended during a transfer, and the next one goes on from the checkpoints. Each is this program
-// again, with its parameters in the environment.
+// Processes are killed or ended during a transfer, and the next one goes on from the checkpoints. Each process is
+// this program again, with its parameters in the environment.
 #include <gtest/gtest.h>
 
 #include <QProcess>

@@ -162,7 +162,7 @@ TEST_P(Faults, WhatWasThereStaysUntilSomethingTakesItsPlace) {
     EXPECT_EQ("new", readFile(kit.path("a")));
 }
 
-// Some networks answer each request with their own login page.
+// Some networks answer each request with their own login page. This page must not get into the file.
 TEST_P(Faults, APageInPlaceOfTheRestLeavesWhatHasArrived) {
     const QByteArray remote = noise(fileSize);
     kit.cloud.put("a.bin", remote);
@@ -412,7 +412,7 @@ TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     EXPECT_FALSE(QFile::exists(kit.path("a")));
 }
 
-// File times are coarse. A file that changes twice in a moment may get the same time again.
+// Gives the file an older time. Otherwise its next change might not show, because file times are coarse.
 void makeOlder(const QString& path) {
     QFile file(path);
     file.open(QIODevice::ReadWrite);

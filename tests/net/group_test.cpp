@@ -167,7 +167,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
     CloudNetBase::FileList nodes;
     const struct {
         const char* path;  // below /kuvo/openApi/, unless it begins with a slash
-        const char* body;  // without the account's block, which older requests have
+        const char* body;  // without accountInfo, which is added below for older requests
         std::function<void(CloudGroupNet&)> send;
     } cases[] = {
         {"getGroupFileUploadURLV3",
@@ -616,7 +616,7 @@ TEST_F(Group, AMemberWithoutTheRightOnlyLooks) {
     EXPECT_EQ(classic()->getDisk(listing, nodes, nullptr), 0) << "the login is as it was";
 }
 
-// Only posts tell the members of a group about its files.
+// The members of a group hear of a new file only by a post. So an upload without a post must fail.
 TEST_F(Group, AFileIsOnlyCreatedWithThePostThatItBelongsTo) {
     CloudNetUploadRequestPDSParam file = upload(put("a.txt", "text"), service.groupId("Trip"));
     file.groupId = file.folderID;

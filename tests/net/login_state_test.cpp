@@ -1,4 +1,4 @@
-// What happens when the service refuses a token: the host is told once, and no newer login ends. Also: who gets the
+// When the service refuses a token, the host is told once, and a newer login stays valid. Also: which servers get the
 // login.
 #include <QSet>
 #include <condition_variable>
@@ -157,7 +157,8 @@ TEST_F(LoginState, ARefusalOfAnOldTokenUndoesNoNewLogin) {
     EXPECT_EQ(storedToken(), after);
 }
 
-// Otherwise the repeated request would also contain the old token, and its refusal would end the new login.
+// Some requests have the token in their body, too. If the repeated request had the old one there, the service would
+// refuse it, and this would end the new login.
 TEST_F(LoginState, ATokenInABodyIsReplacedToo) {
     const QString before = newToken(), after = newToken();
     logIn(before);
@@ -238,7 +239,8 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     EXPECT_EQ(toldExpired, 0);
 }
 
-// Each login requests the account's routes. If that is refused, the host is told on the thread that logs in.
+// Each login requests the account's routes. If the service refuses this, the host is told on the thread that logs in.
+// The host may then request a login, too. The thread must not wait for itself.
 TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource(askForRoutes);
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
@@ -300,8 +302,8 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     }
 }
 
-// Otherwise work that needs a new login during a short trouble would fail for good. A refused password isn't sent
-// again.
+// In the background a login gets up to three tries, so that a short trouble of the service doesn't make the work fail.
+// But a refused password isn't sent again.
 TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided) {
     enum Where { Front, Background, Stopped, LoggedOut };
     const struct {
@@ -339,7 +341,7 @@ TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided
         std::vector<std::thread> threads;  // they notice the ended login at the same moment
         for (int i = 0; i < (each.isDone ? 16 : 1); ++i)
             threads.emplace_back([&] {
-                std::optional<Patience> patience;  // work in the background has tries of its own
+                std::optional<Patience> patience;  // marks this as background work
                 if (each.where != Front) patience.emplace([&] { return bool(isStopped); }, Patience::Harmless, 1);
                 CloudNetUploadPDSResponse upload;
                 EXPECT_EQ(CloudPDSNet(Account).uploadComplete(upload, PersonalSpace) == 0, each.isDone);
@@ -392,7 +394,8 @@ TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSe
     setRouteSource({});
 }
 
-// During a logout clients may notice the end of the login before the thread that logs out.
+// During a logout the service may already refuse requests of other clients. They must not log in again. The host is
+// told only if the logout has failed.
 TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) {
     for (const bool isDone : {true, false}) {
         AccountLogin::AccountData record;
@@ -455,7 +458,7 @@ TEST_F(LoginState, OnlyHostsOfTheServiceGetTheLogin) {
     CloudPDSNet client(Account);
     client.setSessionid(newToken());
     bool exists = false;
-    // The same server, but under a name that is in no setting and no route.
+    // The same server, but under a name that is in no setting and no route. So it must not get the login.
     client.checkExits("parent", "name", server.address("localhost"), exists, nullptr, nullptr);
     EXPECT_EQ(server.last().header("authorization"), "");
     EXPECT_EQ(server.last().header("x-yun-sbox-session-id"), "");
@@ -502,12 +505,12 @@ TEST_F(LoginState, AClientStaysWithItsAccount) {
     accept(tokens.last());
     EXPECT_EQ(client.EnterRecycleBin(unused), 0);
 
-    // The sizes of its disk aren't stored for the other account.
+    // The client gets the sizes of its account's disk. They must not be stored for the other account.
     server.say(R"({"code":"0000","data":{"freeDiskSize":"1","diskSize":"2"}})");
     EXPECT_EQ(client.getPersonalDisk(Account, "domain"), 0);
     EXPECT_EQ(AccountManager::instance()->personalDisk().total, -1);
 
-    // Its requests don't name the other account.
+    // The client's requests must not contain the other account's data.
     qint64 size = 0;
     EXPECT_EQ(client.getStatsDirTotalSize("folder", size, nullptr, nullptr), 0);
     EXPECT_FALSE(server.last().body.contains("their"));

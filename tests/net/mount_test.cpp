@@ -141,7 +141,7 @@ TEST_F(MountedDrive, MeasuresAFileThatAHostOnlyNames) {
     }
 }
 
-// Requests to other drives have more fields, which the mounted drive doesn't ask for.
+// The mounted drive knows fewer fields than other spaces. Requests to it must leave out the others.
 TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
     service.mounted();
     const auto client = mounted();
@@ -163,7 +163,7 @@ TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
     EXPECT_EQ(namesIn("/file/getDownloadUrl"), QStringList{"fileId"});
 }
 
-// Without an address for the mounted drive the requests must not go to another one.
+// Without an address for the mounted drive, its requests must not go to another space's address.
 TEST_F(MountedDrive, AsksNobodyElse) {
     service.fail(500, {"qryRoutePolicy", {}, 1, Requests::Always});
     AccountManager::instance()->setRoutes(Cloud::Account, {{"SHA256", "personal", {}, service.https()}});

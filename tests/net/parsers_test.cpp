@@ -1,4 +1,4 @@
-// For hosts with client classes of their own: requests without a description, and the reading of answers.
+// Functions for hosts that derive clients of their own: they send requests without a `Request`, and read answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"
@@ -92,7 +92,7 @@ TEST_F(ParsersTest, RequestsWithoutADescription) {
     server.say("<html/>");
     EXPECT_EQ(client.cloudNetPost(url, "<a/>", "Own::request", root), 1);
 
-    // For batch tasks this code has another meaning. Everywhere else it means a refused login.
+    // In answers about batch tasks, 11000005 means that there are too many. Elsewhere it means a refused login.
     const QString tooMany = R"({"result":{"resultCode":"11000005"}})";
     server.say(tooMany.toUtf8());
     QJsonDocument document;

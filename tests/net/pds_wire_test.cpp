@@ -276,7 +276,8 @@ TEST_F(PdsWire, ATasksStateIsReadFromItsStatusAndItsFiles) {
     }
 }
 
-// An album stores the same file again under another name, unless the request says that it may be there already.
+// With "force_rename", an album stores the same file again under another name. After a request without an answer, the
+// file may be there already. So the next tries use "auto_rename".
 TEST_F(PdsWire, AnAlbumIsAskedForAFileOnceMoreWithoutMakingASecondOne) {
     QStringList modes;
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {

@@ -1,4 +1,4 @@
-// Requests that the host's pages write: what is sent, what the page gets, and what the library learns.
+// Requests that the host's pages write: what is sent, what the page gets, and what the library stores from the answer.
 #include <functional>
 
 #include "lyingtest.h"
@@ -331,10 +331,10 @@ TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
     AccountNetConfig::instance()->set(config);
     const struct {
         QString url;
-        bool fromAPage, fromTheService;  // whether it gets the login if a page, or the service, has named it
+        bool fromAPage, fromTheService;  // whether `url` gets the login if a page has named it, and if the service has
     } cases[] = {
         {service.https() + "/a", true, true},
-        {service.http() + "/a", false, true},  // the service has a secure address, too
+        {service.http() + "/a", false, true},  // pages must use the service's https address
         {"https://Notes.example/a", true, true},
         {"http://notes.example/a", false, false},
         {"https://a.notes.example", false, true},

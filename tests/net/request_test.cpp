@@ -1,4 +1,4 @@
-// Unusual options in the description of a request, and in its call.
+// Unusual options of a `Request`, and of the call that sends it.
 #include "net/request.h"
 
 #include <future>

@@ -515,7 +515,8 @@ TEST_F(Road, ALoginThatEndsIsRenewedBelowAllWhoAsk) {
     }
 }
 
-// An upload needs the route: it names the address and the kind of hash.
+// An upload needs the account's routes, but the login got no answer when it requested them. So the upload must request
+// them again.
 TEST_F(Road, ALoginThatCouldntHearOfItsSpacesAsksForThemAgain) {
     setRouteSource([](const QString& account, QVector<RouterAddr>& routes) {
         QString json;

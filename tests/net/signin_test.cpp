@@ -11,7 +11,7 @@ namespace {
 using namespace lies;
 using Headers = QMap<QByteArray, QByteArray>;
 
-// These requests return -1 for any wrong answer, or the code of the HTTP client.
+// These requests return -1 for a wrong answer. If the answer was cut off, they return the code of the HTTP client.
 const Codes AlwaysMinus{-1, -1, -1, transport::AnswerCut, -1};
 // These requests hand every answer to the page.
 const Codes Anything{0, 0, 0, transport::AnswerCut, 0};
@@ -326,7 +326,7 @@ TEST_F(SignInWire, PasswordsAreReadableToTheServiceAlone) {
 
 class SignIn : public ServiceTest {
 protected:
-    // Opens the address like a browser, but with a function that adds nothing to the request.
+    // Opens the address as a browser would: the library adds no login to this request.
     static bool isSignedIn(const QString& address) {
         QString page;
         EXPECT_EQ(CloudNetBase::passthroughNotLogin(address, "GET /a HTTP/1.1\r\nA: b\r\n\r\n", page, false, false), 0);

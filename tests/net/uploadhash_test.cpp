@@ -107,7 +107,7 @@ TEST(UnreadableFiles, SayWhy) {
     const struct {
         QString path;
         qint64 reason;
-    } cases[] = {{file, net::Failed},  // it can be read now
+    } cases[] = {{file, net::Failed},  // can be read, so no reason is found
                  {dir.filePath("absent"), result::FileMissing},
                  {dir.filePath("absent/file"), result::FileMissing},
                  {file + "/file", result::FileMissing},

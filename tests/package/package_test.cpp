@@ -102,7 +102,7 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     EXPECT_EQ(service.tree()["First host(1)/Film/film"], localTree(dir.filePath("Film"))["film"]);
     EXPECT_EQ(service.tree().count("First host(2)"), 0u);
 
-    // The program tells why a transfer has failed. The next run doesn't try it again.
+    // The program tells why a transfer has failed. Its next run doesn't repeat this transfer.
     EXPECT_TRUE(transfer("Missing", "none", 1).contains("Missing: "));
     writeFile(dir.filePath("Refused/sub/a:b"), "text");
     writeFile(dir.filePath("Refused/good"), "text");

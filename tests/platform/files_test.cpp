@@ -112,7 +112,8 @@ TEST(NamelessFile, WhoeverWatchesItsFolderHearsThatItIsWritten) {
     EXPECT_TRUE(news.contains("final"));
 }
 
-// A file server holds a lease on a file while a client uses it.
+// A file server may hold a lease on a file. Another process can open the file only after the server has given the lease
+// back.
 TEST(FileBytes, AFileOnLeaseIsReadOnceItHasBeenGivenBack) {
     QTemporaryDir dir;
     QFile file(dir.filePath("file"));
@@ -176,7 +177,7 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
-// The list names a locked file by its inode. Later another file may have this inode.
+// lockedByOthers() may use an old list of locks. But before it reports a file as locked, it must read a new one.
 TEST(FileAttributes, AnOldListOfLocksIsNotBelieved) {
     QTemporaryDir dir;
     const QString path = dir.filePath("a");

@@ -1,5 +1,5 @@
 #pragma once
-// As long as this object exists, no file of the process can grow beyond this size, as on a full disk.
+// As long as this object exists, this process can write no file beyond `size` bytes, as on a full disk.
 #include <sys/resource.h>
 
 #include <csignal>

@@ -75,7 +75,8 @@ TEST(Loopback, OwnProcessesAreTrustedAsLongAsTheyAreThere) {
     EXPECT_FALSE(loopback::hasTrustedListener(0)) << "no port";
 }
 
-// Such a connection gets back what it sends, as if a companion answered with an echo.
+// A socket may connect to itself if nobody listens at the port. It then receives what it sends. This must not be taken
+// for the answer of a companion.
 TEST(Loopback, AConnectionToItselfHasNoListener) {
     Socket server = Socket::listening();
     const quint16 port = server.port();

@@ -15,7 +15,7 @@ PEER(AnswersWithAnEvent) {
     NamedEvent question(peerArgument() + "question"), answer(peerArgument() + "answer");
     ASSERT_EQ(question.wait(limitMs), Wait::Signalled);
     ASSERT_TRUE(answer.set());
-    EXPECT_EQ(question.wait(limitMs), Wait::Signalled);  // the answer must stay open until the test has got it
+    EXPECT_EQ(question.wait(limitMs), Wait::Signalled);  // keeps `answer` open until the test has received it
 }
 
 TEST(NamedEvent, WakesAnotherProcess) {

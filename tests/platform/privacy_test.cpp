@@ -63,7 +63,7 @@ TEST(Privacy, WhoOwnsAFolderMayPutIntoItWhatHeLikes) {
     giveAway(link);
     EXPECT_TRUE(isSomebodyElses(file) && isSomebodyElses(link));
     EXPECT_EQ(ownFileName(file), folder + "/1.file");
-    giveAway(folder);  // as on a disk without owners
+    giveAway(folder);  // the owner of the files now owns the folder, too
     EXPECT_FALSE(isSomebodyElses(file) || isSomebodyElses(link));
 }
 

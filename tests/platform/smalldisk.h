@@ -16,17 +16,17 @@ public:
     static void askForOne();
 
     explicit SmallDisk(const QString& path);
-    ~SmallDisk();  // deletes the files, too
+    ~SmallDisk();  // the files of a real disk are gone then; a plain folder stays
     SmallDisk(const SmallDisk&) = delete;
     SmallDisk& operator=(const SmallDisk&) = delete;
 
     bool isReal() const { return m_isReal; }
     const QString& path() const { return m_path; }
-    void leaveRoom(qint64 bytes = Plenty);  // in addition to the files
-    void keepFiles();                       // copies the files into a plain folder of the same name
+    void leaveRoom(qint64 bytes = Plenty);  // limits the free space to this size
+    void keepFiles();                       // replaces the disk by a plain folder with its files
 
 private:
-    static constexpr qint64 Plenty = qint64(8) << 30;  // only what is written needs memory
+    static constexpr qint64 Plenty = qint64(8) << 30;  // costs nothing: the disk only uses memory for files
     static bool writeAtOnce(const char* path, const QByteArray& text);
     static bool make(const QString& path);
 

@@ -35,7 +35,7 @@ public:
     }
     void reportEnds() { m_reportsEnds = true; }  // uploads are then reported to the service before they finish
     int reports() const { return m_reports; }
-    void refuseInBatch(const QString& name) { m_refused = name; }  // when many files are reported or get addresses
+    void refuseInBatch(const QString& name) { m_refused = name; }  // only in requests for many files
     void hold(const QString& names = {}) {                         // holds only files whose names begin with `names`
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
@@ -79,7 +79,7 @@ public:
                                 CloudNetUploadPDSResponse&, const Params&) override {
         m_reports++;
         if (whenReporting) return whenReporting();
-        EXPECT_EQ(file->error, 0);  // a refused report among many isn't the file's failure yet
+        EXPECT_EQ(file->error, 0);  // the error of a common report is cleared before the file is reported alone
         std::lock_guard<std::mutex> lock(m_mutex);
         m_committed.append(file->getname());
         return 0;

@@ -1,4 +1,4 @@
-// Only hosts call these functions: the library itself knows queued tasks by their keys.
+// These functions take tasks off a queue by their ids. Only hosts call them: the library itself uses keys.
 #include "transferloops.h"
 
 using OffTheQueues = TransferLoopsTest;

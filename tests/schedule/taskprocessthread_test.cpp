@@ -51,7 +51,7 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
     Turns& line = queues().line(Direction::Up);
-    // "0" comes first or second. That depends on the turn before.
+    // "0" comes first or second, because single files and files in folders alternate.
     const QStringList taken{line.takeNow(), line.takeNow()};
     EXPECT_TRUE(taken.contains("0")) << "it waits for no folder";
     queues().pushUploadTasks(taken);
@@ -116,7 +116,7 @@ TEST_F(TransferLoopsTest, FewCreateFilesTogetherAndAllSendThem) {
 
     disk.hold();
     startLoops();
-    for (int i = 0; i < places.all(); i++) {  // one at a time, so that none is created together with others
+    for (int i = 0; i < places.all(); i++) {  // one at a time, so that no request creates several files at the service
         const QString key = QString::number(i);
         book().add(file(key));
         book().queueWhenReady({key});
@@ -416,7 +416,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// How many large files run at once depends on their size and on the local disk.
+// Only some large files are transferred at a time, and the others wait. A small file must overtake these.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;

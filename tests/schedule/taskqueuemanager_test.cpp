@@ -65,7 +65,8 @@ TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
     EXPECT_EXIT(std::_Exit(stopInTheMiddle()), testing::ExitedWithCode(0), "");
 }
 
-// Usually the façade stops the pools. A host may call the disk managers without one.
+// Usually the façade stops the pools. If a host uses the disk managers without a façade, the end of the process must
+// stop them, and wait for their work.
 TEST_F(StopAllPoolsTest, TheEndOfTheProcessAwaitsWhatRuns) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto endInTheMiddle = [] {

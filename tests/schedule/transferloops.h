@@ -116,7 +116,7 @@ protected:
         record->operType = OperDownload;
         record->setlocalPath(dir.filePath(lsid));
         record->status = STATUS_DOWN_WAIT;
-        record->id = 1;  // a download without a row doesn't begin
+        record->id = 1;  // the row's id: without a row, a download doesn't begin
         return record;
     }
     static int count(int status) {

@@ -111,7 +111,7 @@ TEST_F(Classic, WrongBytesDontBecomeAFile) {
     EXPECT_EQ(1u, service.tree().size());
 }
 
-// As if the upload were dropped after the header of the request and before its body.
+// The service has lost the file into which it writes the upload's bytes. So it must refuse them.
 TEST_F(Classic, BytesThatFindNoPlaceAreNotTaken) {
     createUpload("a", "bytes");
     ASSERT_TRUE(QDir(QFileInfo(service.caFile()).path() + "/files").removeRecursively());

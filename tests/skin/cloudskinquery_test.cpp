@@ -1,4 +1,4 @@
-// Skins come from the service and are shown on the host's pages. Their packs may be hostile.
+// Skins come from the service as zip files, and are shown on the host's pages. The zip files may be hostile.
 #include "skin/cloudskinquery.h"
 
 #include <QCoreApplication>

@@ -1,4 +1,4 @@
-// Unusual answers of servers, byte by byte.
+// How an upload reads unusual answers of servers.
 #include <gtest/gtest.h>
 
 #include "exchanges.h"

@@ -1,4 +1,4 @@
-// How coordinators decide. The slices end as the test says.
+// How UploaderManager and DownloaderManager decide. The slices end as the test says.
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -17,7 +17,7 @@
 namespace {
 constexpr int partSize = 100;
 
-// Each attempt at a part gets the next of its codes. When they are used up, it succeeds.
+// `codes` has the results of the first attempts at each part. Later attempts succeed.
 struct Script {
     std::map<int, std::vector<int>> codes;
     std::map<int, int> attempts;
@@ -185,7 +185,8 @@ TEST_F(Coordinators, uploadWithoutAddressesEnds) {
     }
 }
 
-// A callback may run an event loop of its own. This loop then handles events that are meant for the coordinator's.
+// start() runs an event loop, which hears when a slice has ended. If a callback runs another event loop, that one may
+// get the news. It must not get lost.
 TEST_F(Coordinators, noOutcomeIsLostInACallbacksOwnLoop) {
     Script script;
     script.codes = {{1, {500}}, {2, {500}}};
@@ -261,8 +262,8 @@ TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     }
 }
 
-// A callback may stop the upload while it waits for the service. Then the run has failed, whatever is done afterwards,
-// and even if the stop's code is 0.
+// The callback that fetches addresses stops the upload, but reports a success. start() must return an error all the
+// same, even after stop(0).
 TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     for (const int code : {506, 0}) {
         for (const bool whileRenewing : {true, false}) {
@@ -281,7 +282,8 @@ TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     }
 }
 
-// After start() has returned no slice may run, and finished parts must be stored.
+// The upload may be stopped at any moment. When start() returns, no slice may run any more, and all finished parts must
+// be stored.
 TEST_F(Coordinators, stopAtAnyMoment) {
     constexpr int parts = 10;
     for (int round = 0; round < 300; ++round) {

@@ -48,7 +48,7 @@ QElapsedTimer started() {
 
 thread_local bool isOfTheTest = false;  // true on the threads of the test, false on the writer's
 
-// Plays a disk that doesn't answer: on the writer's thread this stop test doesn't return.
+// Plays a disk that doesn't answer. As a download's stop test, it holds up the writer's thread until the disk recovers.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
     std::atomic<int> goodWrites{0};  // how many writes work before the disk gets stuck
@@ -76,7 +76,8 @@ private:
     std::thread watcher;
 };
 
-// If the network is faster than the disk, the queue is always full. That alone doesn't count as pressure on the disk.
+// If the network is faster than the disk, the writer's queue is always full. This alone doesn't count as pressure on
+// the disk.
 TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
@@ -118,7 +119,7 @@ TEST(DiskWriterUnderPressure, KnowsASlowDiskByItsWrites) {
     slowWriteMs = 800;
     slowWrites = 1;
     EXPECT_EQ(0, download({kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, 1_MiB - 1}).code);
-    // The writer measures the time after it has reported the bytes. So the pressure may rise after the download's end.
+    // The writer reports the bytes before it notes how long the disk took. So the pressure may rise after the download.
     EXPECT_TRUE(eventually([] { return Writer::hddWritePressurePercent() >= 80; }));
     EXPECT_TRUE(readFile(kit.path("a")) == kit.cloud.read("a.bin"));
 }
@@ -169,7 +170,7 @@ TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;
     disk.goodWrites = 1;
-    // The limit is for a download that waits for the disk before its third request.
+    // The download should wait for the disk before its third request. So the disk recovers after 200 ms at the latest.
     disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);
     auto* const downloader =
         new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));

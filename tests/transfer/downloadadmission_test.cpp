@@ -67,7 +67,8 @@ TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
     EXPECT_EQ(released, 32'000);
 }
 
-// Neither small nor large files have to wait for all of the others.
+// A hard disk gets up to five downloads at a time. Beyond that, a small file may start if no other small file is being
+// downloaded. The same goes for large files.
 TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInTheirTurn) {
     const QTemporaryDir folder;
     assumeDiskKind(folder.path(), DiskKind::Rotating);

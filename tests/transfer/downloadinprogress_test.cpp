@@ -131,7 +131,7 @@ TEST_F(InProgress, wrongBytesNeverGetTheName) {
         DownloadInProgress run = download();
         SliceDownloadQueue queue(device);
         ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
-        receive(queue, code == TransferResult::HashMismatch ? 2 : 3);  // HashMismatch: the third slice is a hole
+        receive(queue, code == TransferResult::HashMismatch ? 2 : 3);  // HashMismatch: the third slice is missing
         if (code == TransferResult::SizeMismatch) QFile::resize(partial, content.size() + 1);
         EXPECT_EQ(code, finish(run, target).code);
         EXPECT_EQ("the old file", readFile(target));
@@ -151,7 +151,8 @@ TEST_F(InProgress, aStoppedCheckLeavesTheBytesForTheNext) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// Older versions left partial files without notes. Nobody knows where their bytes come from, so the hash decides.
+// Older versions didn't note from which remote file the bytes of a partial file come. So the hash of the whole file has
+// to show whether they are right.
 TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     for (const bool isRight : {true, false}) {
         writeFile(partial, isRight ? content.left(700) : QByteArray(700, 'x'));
@@ -238,7 +239,7 @@ TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
 
 // A paused task has rows about the partial file. They are worthless if another task has begun the file again since.
 TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
-    for (const bool hasNotes : {true, false}) {  // false: as on a disk that keeps no notes
+    for (const bool hasNotes : {true, false}) {  // false: as on a disk without extended attributes
         if (!hasNotes) source = {source.size, {}, {}, {}};
         SliceDownloadQueue queue(device);
         {

@@ -1,5 +1,5 @@
 #pragma once
-// Runs one download or upload to its end, as for a slice of a file, and counts its outcomes.
+// Runs one FileDownloader or FileUploader to its end. `Outcome` tells the result, and how often a result was reported.
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QEventLoop>
@@ -38,7 +38,7 @@ void runToOutcome(Exchange& exchange, Outcome& outcome, const std::function<void
         loop.quit();
     });
     QObject::connect(&exchange, &Exchange::errorOccurred, &loop, [&](int code) {
-        outcome.end(code == 0 ? -777 : code);  // 0 is never an error
+        outcome.end(code == 0 ? -777 : code);  // -777: an error was reported with the code of a success
         loop.quit();
     });
     QTimer::singleShot(60000, &loop, &QEventLoop::quit);
@@ -89,8 +89,8 @@ inline Outcome upload(FileUploader& uploader, const std::function<void()>& start
 inline int openHandles() { return int(QDir("/proc/self/fd").count()); }
 inline int threadCount() { return int(QDir("/proc/self/task").count()); }
 
-// Makes pauses between tries short, trusts the service's certificates, and has a folder that seems to lie on this kind
-// of disk.
+// Makes pauses between tries short, trusts the service's certificates, and has a folder that seems to lie on the given
+// kind of disk.
 struct TransferKit {
     // A busy machine may stand still for a while. That must not look like a silent server.
     static constexpr SocketExchange::Timing patient{20000, 2, 60000};

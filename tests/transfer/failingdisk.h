@@ -1,14 +1,13 @@
 #pragma once
-// Replaces system functions, such as those that write files through to the disk. So a test can count or fail them.
+// Replaces system functions, so that a test can count their calls or let them fail.
 #include <atomic>
 
-extern std::atomic<int> failingSyncs;  // how many of the next calls report lost bytes
-// isDiskLocal: the next files seem to lie on a disk of this machine. failsAtOnce: the disk can't be written through as
-// a whole. writtenAtOnce: how often that was tried.
+extern std::atomic<int> failingSyncs;  // how many files seem to lose their bytes when they are written to the disk
+// isDiskLocal: files seem to lie on a local disk, not on a network disk. failsAtOnce: syncfs() fails, which writes all
+// files to the disk together. writtenAtOnce: how often syncfs() was called.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;
 extern std::atomic<int> writtenAtOnce;
 extern std::atomic<bool> isWindowsShare;  // files seem to lie on a Windows share
-// True: files can't have second names, and two files can't exchange theirs. Many disks that a program shows are like
-// this.
+// True: files can't have hard links, and two files can't exchange their names. Many FUSE disks are like this.
 extern std::atomic<bool> hasOneNameEach;
-extern std::atomic<bool> losesNames;  // folders can't be written through
+extern std::atomic<bool> losesNames;  // fsync() fails, as if the names in a folder couldn't be written to the disk

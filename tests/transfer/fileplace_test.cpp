@@ -136,7 +136,8 @@ TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {
     EXPECT_EQ(content, readFile(folder.filePath("file (1).txt")));
 }
 
-// A kill has left the replaced file under the partial file's name. The file has a second name elsewhere.
+// An earlier download was killed right after it had replaced a file. The replaced file now has the partial file's name,
+// and a hard link elsewhere. So nothing may be written to it.
 TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
     source.contentHash.clear();
     source.revision.clear();
@@ -196,7 +197,8 @@ TEST_F(InProgress, manyAreFinishedTogether) {
     EXPECT_EQ("the next one's first bytes", readFile(next.path()));
 }
 
-// The file that has lost its bytes must be found, even if all are written through to the disk together.
+// If the disk has lost the bytes of one file, this download must fail, and no other. This also holds if all files are
+// written to the disk together.
 TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
     const struct {
         const char* what;

@@ -28,7 +28,7 @@ struct InProgress : testing::Test {
     }
     DownloadInProgress download() { return {partial, "sid", "task", source}; }
 
-    // Does the work of a coordinator: writes bytes into the file, and the progress into the queue and the rows.
+    // Plays the transfer: writes bytes into the file, and the progress into the queue and the rows.
     void receive(SliceDownloadQueue& queue, int slices, const QString& path = {}) {
         QFile file(path.isEmpty() ? partial : path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));

@@ -1,5 +1,5 @@
-// Processes are killed or ended during a transfer, and the next one goes on from the checkpoints. Each is this program
-// again, with its parameters in the environment.
+// Processes are killed or ended during a transfer, and the next one goes on from the checkpoints. Each process is
+// this program again, with its parameters in the environment.
 #include <gtest/gtest.h>
 
 #include <QProcess>
@@ -51,7 +51,7 @@ struct Killed : testing::Test {
     const QString rows = kit.path("rows");
 };
 
-// Ends this process as a host does, when the test closes its input.
+// When the test closes this process's input, ends the process as a host would.
 void listenForEnd() {
     std::thread([] {
         std::cin.get();

@@ -52,7 +52,7 @@ struct SlicedFaults : testing::Test {
         setrlimit(RLIMIT_FSIZE, &limit);
     }
 
-    // Runs the transfer until it succeeds.
+    // Arranges the fault, and repeats the transfer until it succeeds.
     void endure(const Fault& fault, const std::function<int()>& run) {
         strikeAt = place();
         fault.strike();
@@ -152,7 +152,7 @@ TEST_F(SlicedFaults, downloadsEndInTheRightBytes) {
         }
 }
 
-// For a while the service has another, shorter file. Only its length and bytes are different.
+// For a while the service has another, shorter file. The download must keep none of its bytes.
 TEST_F(SlicedFaults, nothingStaysOfAFileThatWasThereForAWhile) {
     const QByteArray planned = noise(fileSize);
     service.put("file", noise(fileSize - 1000, 2));

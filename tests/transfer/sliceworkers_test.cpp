@@ -1,4 +1,4 @@
-// Workers that share a queue without a coordinator. The server answers as the test has told it.
+// SliceDownloadThread and SliceUploadThread, which take slices from a queue by themselves. Only hosts use them.
 #include <QBuffer>
 
 #include "checkpoints.h"

@@ -118,7 +118,7 @@ TEST_P(Faults, LeaveADownloadRightOrRefused) {
             EXPECT_TRUE(isAmong(outcome.code, trouble)) << outcome.code;
             EXPECT_EQ(1, outcome.count);
             const QByteArray local = readFile(kit.path("a"));
-            // All bytes that it reports must be right, because the next attempt goes on after them.
+            // All bytes that the download reports must be right, because the next attempt goes on after them.
             const qint64 good = qMax<qint64>(0, outcome.progress);
             EXPECT_EQ(outcome.code == 0, good == end - start + 1);
             EXPECT_TRUE(local.mid(int(start), int(good)) == remote.mid(int(start), int(good)));
@@ -147,7 +147,7 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
     }
 }
 
-// The host may have an older copy at the target.
+// The target may be an older copy of the file. If the download fails before its first byte arrives, the copy must stay.
 TEST_P(Faults, WhatWasThereStaysUntilSomethingTakesItsPlace) {
     kit.cloud.put("a.bin", "new");
     const QString url = kit.cloud.downloadAddress("a.bin", scheme);
@@ -162,7 +162,7 @@ TEST_P(Faults, WhatWasThereStaysUntilSomethingTakesItsPlace) {
     EXPECT_EQ("new", readFile(kit.path("a")));
 }
 
-// Some networks answer each request with their own login page.
+// Some networks answer each request with their own login page. This page must not get into the file.
 TEST_P(Faults, APageInPlaceOfTheRestLeavesWhatHasArrived) {
     const QByteArray remote = noise(fileSize);
     kit.cloud.put("a.bin", remote);
@@ -199,7 +199,8 @@ TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
     EXPECT_FALSE(send("four"));
 }
 
-// Some of the files are saved again just after they were sent.
+// Every second file is saved again right after the service has taken its bytes. Its normal upload must then send the
+// new bytes.
 TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
     constexpr int Count = 12, Size = 20000;
     kit.cloud.put("b.bin", noise(Size));
@@ -210,7 +211,7 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
                 [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
-    bool isSilent = false;  // true: the server is silent, and three files give up when all others are reported
+    bool isSilent = false;  // true: the server doesn't answer. When nine files have ended, the last three give up
     int asked = 0;
     const auto sendAll = [&] {
         std::map<int, int> told;
@@ -312,7 +313,7 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
         const int delayMs = int(pick(random, 0, 60));
         SCOPED_TRACE(delayMs);
         writeFile(kit.path("a"), {});
-        // Then the transfer may be waiting for its next attempt.
+        // After a cut, the stop may come while the transfer waits for its next attempt.
         if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));
         std::atomic<bool> stop{false};
         DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
@@ -401,7 +402,7 @@ TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));
     writeFile(kit.path("a"), {});
-    const auto isStopped = [&, asked = 0]() mutable {  // the stop comes right after the first question
+    const auto isStopped = [&, asked = 0]() mutable {  // the stop comes between the first call and the second
         if (++asked == 1) QFile::remove(kit.path("a"));
         return asked > 1;
     };
@@ -411,7 +412,7 @@ TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     EXPECT_FALSE(QFile::exists(kit.path("a")));
 }
 
-// File times are coarse. A file that changes twice in a moment may get the same time again.
+// Gives the file an older time. Otherwise its next change might not show, because file times are coarse.
 void makeOlder(const QString& path) {
     QFile file(path);
     file.open(QIODevice::ReadWrite);
@@ -469,7 +470,7 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     FileUploader uploader(kit.cloud.httpsExpired() + path, kit.path("a"), 0, 999, nullptr);
     EXPECT_EQ(13, upload(uploader).code);
     setExtraCaFile({});
-    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // a kept connection must not get around this
+    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // although an earlier connection is still open
 }
 
 // Qt's number for this error is 0, which must not be taken for a success.
@@ -507,7 +508,7 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
         EXPECT_EQ(served, proxy.served);  // the upload has used the download's connection
     }
 
-    // This comes after the counting, because a failure sends a probe through the proxy, too.
+    // Failures come last: after a failure the library also checks the server through the proxy, which changes `served`.
     idleconnections::closeAll();
     proxy.refuses = true;
     for (const auto kind : kinds) {

@@ -36,7 +36,7 @@ TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
         tellCompanions(RequestLayer::Classic, Account);
         for (const companion::Remote* const process :
              {static_cast<const companion::Remote*>(&sync), static_cast<const companion::Remote*>(&backup), &remote}) {
-            // A new link tells the login as well, perhaps still the first one.
+            // A companion also gets the login when it connects. This may still be the first one.
             EXPECT_TRUE(eventually([&] { return process->waitFor("updateAccount").last()["Token"] == token; }));
             process->forget();
         }
@@ -58,7 +58,8 @@ TEST_F(CompanionLogins, AnAccountThatWasLeftIsNotHandedOut) {
     AccountManager::instance()->deleteLoginAccount("13700000000", true);
 }
 
-// While the companion is told of a login, the account logs out, and the host destroys the link.
+// While a thread tells the companion about a login, the account logs out, and the host destroys the link. The account
+// must stay logged out, and the thread must still be able to use the link.
 TEST_F(CompanionLogins, OneThatHasEndedIsTracelessAndALinkInUseLivesOn) {
     const Program sync("syncDisk.exe", {{"updateAccount", companion::Manner::IsSilent}});
     CCloudSyncZone::instance();

@@ -14,7 +14,7 @@ TEST_F(HostsCompanions, WhatAHostEndsOrClearsIsOfTheCompanionThatItMeans) {
     const struct {
         const char* function;
         std::function<void()> call;
-        const char* word;  // empty: the program ends
+        const char* word;  // the message that the companion gets. Empty: it is ended
         bool isOfBackup;
     } cases[] = {
         {"ClassicManager::clearSyncTaskRec", [] { CloudDiskManager::instance()->clearSyncTaskRec(Account); },

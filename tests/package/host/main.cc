@@ -1,4 +1,5 @@
-// outside SETTINGS ACCOUNT PASSWORD FILE: uploads the file, lists the top of the disk and downloads FILE.copy.
+// Arguments: SETTINGS ACCOUNT PASSWORD FILE. Uploads the file, lists what lies at the top of the personal disk, and
+// downloads the file as FILE.copy.
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QJsonDocument>

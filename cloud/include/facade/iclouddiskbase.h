@@ -6,8 +6,8 @@
 // Most functions return a code, 0 for success. Any thread may call them, also from a hook. The transfers run on worker
 // loops. These end with the object or with the process, and can't be started again after that.
 //
-// The task books (cache/taskbook.h) hold the tasks. This class only remembers which tasks belong to the current batch
-// (TransferBatch).
+// The task books (cache/taskbook.h) hold the tasks. This class only remembers which ones were added since their list
+// was last empty (TransferBatch).
 #include <QAtomicInt>
 #include <QJsonArray>
 #include <QJsonValue>
@@ -85,7 +85,7 @@ public:
     void refreshAccountId(QString account);
     void refreshMountedDrive(const QString& account);  // as refreshAccount(), but the disk's tasks don't go on
     void haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
-    void setCutoverStatus(int status) { m_cutoverStatus = status; }  // the next login replaces it
+    void setCutoverStatus(int status) { m_cutoverStatus = status; }  // until the next login, which sets it again
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
     static void callCloudSyncDiskExe();
@@ -116,7 +116,7 @@ public:
     bool checkLimit(const QString& localPath, int& count, int limit);
     bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
     // Returns whether an upload under this name to this folder (psid) is unfinished. If it was paused or has failed, it
-    // starts again. The top folders of several spaces have the same id, so name the space, too. MountedPds means the
+    // starts again. Name the space, too, because the roots of several spaces have the same id. MountedPds means the
     // mounted drive.
     static constexpr int AnySpace = -1;
     bool hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name, const QString& localPath = {},
@@ -124,8 +124,8 @@ public:
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
-    // A file replaces the local file of the same name, unless somebody changes that file meanwhile. If a folder's name
-    // is taken, it gets a number.
+    // A downloaded file replaces the local file of the same name, unless somebody changes that file meanwhile. If the
+    // name of a downloaded folder is taken, a number is added to it.
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                    const QString& sessionId);
     int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);
@@ -366,9 +366,9 @@ private:
     std::shared_ptr<const Session> logIn(const QString& account);
     bool logOut();
     void bringTasksOf(const QString& account, int userId);
-    // Returns the session for a request for transfers, which keeps it until the request ends. Returns null if nobody is
-    // logged in or isMeant() refuses the session. Waits for a login that is under way. Clicks on "pause all" and "start
-    // all" that are still waiting are carried out first, as they don't mean the new transfers.
+    // Returns the session for a request that adds transfers; the caller holds it until the request ends. Returns null
+    // if nobody is logged in or isMeant() refuses the session. Waits for a login that is under way. First carries out
+    // waiting clicks on "pause all" and "start all", because these must not affect the new transfers.
     std::shared_ptr<const Session> sessionFor(const TaskStore& tasks,
                                               const std::function<bool(const Session&)>& isMeant);
     std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
@@ -380,9 +380,9 @@ private:
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
                         const std::function<void()>& call);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
-    // Carry out the scan of a folder on the mounted drive. If it breaks off, lookIntoMounted() returns ScanBrokenOff,
-    // and lookIntoRequested() returns what the caller of the request gets. outOfReach: 0, or the code with which the
-    // scan fails at once, because the service hasn't answered the scan before it.
+    // Scan a folder on the mounted drive. If the scan is broken off, lookIntoMounted() returns ScanBrokenOff.
+    // lookIntoRequested() returns Ok instead if the scan is repeated later, and StopRequested after a stop. If
+    // outOfReach isn't 0, the scan fails with this code at once, because the service hasn't answered an earlier scan.
     qint64 lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach = 0);
     qint64 lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
     // Prepares an unfinished folder task for another scan, because the folder was requested again. Returns false if the
@@ -391,11 +391,11 @@ private:
     bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code, TaskScanPtr* scanOfCaller = nullptr);
     void forgetTransferLists();
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
-    void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // adds them to the current batch
+    void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // adds them to m_uploadingTask
     void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void forgetUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void forgetDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
-    bool forgetUploadsThatEnded();  // if no upload is unfinished, empties the batch and returns true
+    bool forgetUploadsThatEnded();  // if no upload is unfinished, empties m_uploadingTask and returns true
     void forgetDownloadsThatEnded();
     // Adds a download task. If the same file is being downloaded already, its task goes on, and `node` is set to that.
     // If openLocalExistFile() returns true, the host opens a local copy, and no task is added.
@@ -406,7 +406,7 @@ private:
     bool awaitTransferThreads();
     struct UploadRequest;
     int dropUselessPaths(UploadRequest& request);
-    // Returns a task of the current batch that uploads to this folder under this name, and for which isMeant() returns
+    // Returns a task of m_uploadingTask that uploads to this folder under this name, and for which isMeant() returns
     // true; or null.
     QSharedPointer<CloudFileBase> findUpload(const TaskStore& store, const QString& psid, const QString& name,
                                              const std::function<bool(const CloudFileBase&)>& isMeant);

@@ -1,4 +1,4 @@
-// Opens web pages in the browser with the user signed in, passes on requests of pages, and controls the companions.
+// Opens web pages in the browser with the user logged in, passes on requests of pages, and controls the companions.
 #include "../pages/webpages.h"
 #include "../requests/commandtasks.h"
 #include "base/refused.h"

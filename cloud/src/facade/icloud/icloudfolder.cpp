@@ -11,7 +11,7 @@ static const CloudFolderCache& folders() { return *CloudFolderCache::instance();
 ICloudFolder::ICloudFolder() : Tree(-2) {}
 ICloudFolder::~ICloudFolder() = default;
 
-// Replaces the root's id by that of the account whose folder the host shows. Returns 1 if there is no such account.
+// Replaces the root's id by that of the account that owns the host's current folder. Returns 1 if there is none.
 int ICloudFolder::replaceID(int& id) const {
     if (id != rootId()) return 0;
     const int account = CloudCache::instance()->accountId(ICloud::instance()->getCurrentDir());

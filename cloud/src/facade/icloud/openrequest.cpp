@@ -20,8 +20,8 @@ CloudDb& store() { return *CloudDb::instance(); }
 TaskBook& book() { return tree().entries().book(); }
 int operTypeOf(Direction direction) { return direction == Direction::Up ? OperUpload : OperDownload; }
 
-// The requests that a thread works on, each with its era. When that era has ended, the thread adds nothing more, so
-// another thread may continue the request.
+// The requests that threads are working on, each with its era. When that era has ended, the thread adds nothing more,
+// so another thread may continue the request.
 Guarded<QHash<QString, Era>>& workers() { return lasting<workers>(); }
 bool beginWork(const QString& request, Era era) {
     const auto eras = workers().hold();
@@ -33,8 +33,8 @@ void endWork(const QString& request, Era era) {
     if (const auto eras = workers().hold(); eras->value(request) == era) eras->remove(request);
 }
 
-// Requests that were given up, but whose rows couldn't be deleted yet, for example because the local disk is full. The
-// store's lock guards them.
+// Requests that were given up, but whose rows couldn't be deleted, for example because the local disk is full. leftOf()
+// leaves them out, and writeDue() tries again. The store's lock guards them.
 QSet<QString>& givenUp() { return lasting<givenUp>(); }
 void giveUp(const QStringList& requests) {
     for (const QString& key : requests)
@@ -120,7 +120,7 @@ int OpenRequest::admit(const QVector<CloudFileBasePtr>& entries, const std::func
     if (!isHeld()) return add();
     for (const CloudFileBasePtr& entry : entries) entry->status = task::status(task::State::Held, m_direction);
     const int code = add();
-    // Files that were in the list already aren't paused: add() has started their old entries.
+    // If a file was in the list already, add() has started its old entry. This one has to be paused, too.
     book().pause(TreeEntries::keys(idsOf(entries)));
     return code;
 }

@@ -15,8 +15,8 @@ public:
     using Scans = QVector<OpenScan>;
 
     explicit OpenRequest(Direction direction);
-    // For a request whose result no caller waits for. `key` names the request in the table of open scans. If a login
-    // continues an old request, it is one of leftOf(), else a new one.
+    // For a request whose result no caller waits for. `key` names the request in the table of open scans. It is one of
+    // leftOf() if a login continues an old request, otherwise a new one.
     OpenRequest(Direction direction, const QString& key, Era era);
     // Deletes the rows that are left. But they stay, so that the next login continues the request,
     //  - if the request was interrupted: then isWanted() is false;
@@ -27,7 +27,7 @@ public:
     OpenRequest& operator=(const OpenRequest&) = delete;
 
     static QStringList leftOf(int account, Direction direction);  // the keys of all requests that have rows
-    // Returns the local paths of all unfinished transfers, and of everything that still has to be looked into.
+    // Returns the local paths of all unfinished transfers and of all open scans.
     static QVector<QString> localPaths(int account, Direction direction);
     static void giveUpAll(int account, Direction direction);
     // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
@@ -40,18 +40,18 @@ public:
     static bool isAnySearching();
 
     Era era() const { return m_era; }
-    bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
-    // Returns the code with which this request couldn't reach the service, or 0. The request's other folders then fail
-    // with that code at once, so that the caller doesn't wait for a time-out at each. If no caller waits, this is
-    // always 0, and each folder is tried: the user would have to start each failed one.
+    bool isWanted() const;  // false after a "stop all" or a logout, and when the façade ends
+    // Returns an error if the service couldn't be reached for an earlier part of this request, else 0. The other
+    // folders then fail with this error at once, so that the caller doesn't wait for a time-out at each. If no caller
+    // waits, this always returns 0. Then each folder is tried, because the user would have to start each failed one.
     qint64 outOfReach() const { return m_outOfReach; }
-    void hasFailed(qint64 code);  // notes a failure for outOfReach() and the destructor
+    void hasFailed(qint64 code);  // notes a failure; outOfReach() and the destructor depend on it
 
     Scans left();  // the rows that are left; none if another thread works on this request
-    // Call these two in the transaction that adds the transfers. replace() deletes the row of `done` and adds those of
-    // `found`. reach() stores in the row of `due` that the files up to `node` have their transfers, so that an
-    // interrupted scan goes on after that file. If the local disk has no room for the rows, the request goes on without
-    // them.
+    // Both change rows of open scans. Call them in the transaction that adds the transfers. replace(): the scan `done`
+    // has ended, so its row is deleted, and the scans `found` get rows. reach(): the files up to `node` have their
+    // transfers, so an interrupted scan goes on after that file. If the local disk is full, the request goes on without
+    // the rows.
     void replace(const OpenScan& done, Scans& found);
     static void reach(const OpenScan& due, int node);
     // Calls add(), which adds these transfers, and returns its code. After a "pause all" the transfers are paused, too.

@@ -119,7 +119,8 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks
     return isHere ? session : nullptr;
 }
 std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
-    const QString owner = MailAccount::find(userId).account;  // empty: an id of the host's own, which can't be checked
+    // MailAccount may not know the id, because hosts can use numbers of their own. Such an id isn't checked.
+    const QString owner = MailAccount::find(userId).account;
     return sessionFor(tasks, [&](const Session& session) {
         const bool isWithoutNumber = session.userId == Nobody;
         return userId != Nobody &&
@@ -170,8 +171,8 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
     return session;
 }
 
-// Returns whether the task has ended, but its top folder's task is gone. That happens if the process is killed while it
-// deletes both, because the row of a task that has a run is deleted last.
+// Returns whether the task has ended, but its top folder's task is gone. That happens if the process is killed while
+// both are deleted: if a worker still had the task's run, its row is deleted later than the folder's.
 static bool isForsaken(const FilePtr& task) {
     const QString root = task->getsourceLsid();
     return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
@@ -189,7 +190,7 @@ void ICloudDiskBase::bringTasksOf(const QString& account, int userId) {
     const int former = m_lastUserId.exchange(userId);
     m_userId = userId;
     const int shown = m_h5currentUserId;
-    if (shown == former || shown == Nobody) showPageOf(userId);  // else the host has already set another page user
+    if (shown == former || shown == Nobody) showPageOf(userId);  // else the host already shows another user's page
     if (userId != former) setCurrentDirSid({});
     cache().refreshAccount(userId, account);
     CloudMountCache::instance()->refreshAccount(userId, account);

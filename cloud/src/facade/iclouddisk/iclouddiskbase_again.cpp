@@ -24,8 +24,8 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
     return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
-// Prepares the folder for another scan, which will find new files. Stopped files lose their tasks here, so that the
-// scan finds them, too. Uploads whose files have changed, and downloads whose files are gone, are transferred again.
+// Prepares the folder for another scan. This scan adds every file that has no task, so stopped files lose their tasks
+// here. Uploads whose files have changed, and downloads whose files are gone, are transferred again.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
     // From here on the folder's task can't finish, because a scan is due. The row is written at once, so that the scan
     // isn't forgotten if the process is killed.
@@ -45,8 +45,8 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
             file && directionOf(*task) == Direction::Up && task->askedAt != 0 && !task->getsid().isEmpty();
         if (!isOver && !mayReplace) continue;
         const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
-        // The uploaded file is gone here. Perhaps the user has emptied a memory card. If a file of this name appears
-        // later, it's another one: askedAt = 0 keeps it from replacing the first one in the cloud.
+        // The uploaded file is gone from this computer, perhaps because the user has emptied a memory card. A file that
+        // gets this name later is another one: askedAt = 0 keeps it from replacing the uploaded one in the cloud.
         if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
             task->askedAt = 0;
             gone.append({task, {CloudDiskDb::askedAt}});
@@ -75,8 +75,8 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const bool isPaused = task::isPaused(known->status);
     // A logout that failed may have left the gate for uploads shut.
     if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
-    // Somebody may have moved or renamed the folder at the service. Its uploads check that, but trust an answer for
-    // some seconds. Now they ask again. This comes first, because the last files may be uploaded within a moment.
+    // Somebody may have moved or renamed the folder at the service. Uploads check that, but rely on an answer for five
+    // seconds. These answers are forgotten first, because the last files may be uploaded at any moment.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!lookThroughAgain(cache(), known)) return false;

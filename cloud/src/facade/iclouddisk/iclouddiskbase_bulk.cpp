@@ -182,7 +182,8 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         const Standstill standstill(direction);
         const Keys onDisk = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
-        // Listed before the disk's tasks are stopped: that may take long, and what the user requests meanwhile goes on.
+        // This list is made before the disk's tasks are stopped, because that may take long. What the user requests
+        // meanwhile must not be stopped.
         const QVector<int> onMountedDrive = mountedTransfers(direction, userId);
         if (type == pages::UploadList) {
             stopUpload(onDisk, false);

@@ -23,7 +23,8 @@ static CloudFileBasePtr find(const QString& key, bool isMount) {
     return isNumber ? CloudMountCache::instance()->at(id) : CloudFileBasePtr();
 }
 
-// Returns true if one of the tasks has one of these states, or if the last task at least exists.
+// Returns whether the command is carried out: if one of the tasks has one of these states, or if the last task exists,
+// whatever its state.
 template <class Names>
 static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
     CloudFileBasePtr last;
@@ -118,8 +119,8 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     const bool isForAll = operation >= PauseAll && operation <= StopAll;
     // A click on another user's page doesn't mean the tasks of the user who is logged in.
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;
-    // A pause or stop of single tasks cancels only a waiting "start all". After a "pause all" the user still wants the
-    // other tasks paused.
+    // A pause or stop of single tasks cancels a "start all" that hasn't begun yet. It doesn't cancel a "pause all",
+    // because the user still wants the other tasks paused.
     if (operation == Pause || operation == Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
     if (operation == Start || operation == StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {

@@ -87,7 +87,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isNew = false;
         const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
-        // If nothing was stopped, the file was refused because another request has just downloaded it.
+        // Without a stop, a refusal means that another request has just downloaded this file, so nothing is missing.
         if (code == download::Refused && isStopped()) refused.append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
@@ -117,8 +117,8 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     return reason;
 }
 
-// The list shows the progress of the current batch. When no download is left, the batch is emptied, and the next
-// request begins a new one.
+// The list shows the progress of all downloads since it was last empty. If no download is unfinished, this forgets the
+// finished ones.
 void ICloudDiskBase::forgetDownloadsThatEnded() {
     const bool isIdle = MountTaskQueueManager::instance()->isDownloadQueueEmpty() &&
                         CloudMountCache::instance()->book().topSums(m_userId, Direction::Down).tasks == 0 &&
@@ -135,8 +135,8 @@ int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     const qint64 code = scanDownload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folder,
                                      cache().book().scanOf(folder->getlsid()));
-    // The folder had a size when it was requested, but the scan has found no file. Asks for the size again: the
-    // download only fails if it still isn't 0.
+    // The folder had a size when it was requested, but the scan has found no file. The download fails because of that,
+    // unless the folder has become empty. So this asks for the size again.
     if (code == task::Ok && folder->scanFileCount == 0 && folder->fixedTotalSize > 0) download::askTotals(*folder, {});
     if (code == download::ListFull) pushTransferListError(download::ListFull, 0, 0);
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=end for file list";

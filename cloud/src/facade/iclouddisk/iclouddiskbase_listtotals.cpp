@@ -64,7 +64,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         return its.startable > 0 || (its.pausable > 0 && mustBeStarted(of, direction));
     };
     enableStartAll = canStart(book, sums) || canStart(mountedBook, mounted);
-    // Only the disk has this flag. On the mounted drive "pause all" pauses each upload by itself.
+    // Only the disk has a flag for "pause all". On the mounted drive, each upload is paused by itself.
     const bool isPaused = isUpload && TaskQueueManager::instance()->isPauseUploadAll();
     enablePauseAll = mounted.pausable > 0 || (sums.pausable > 0 && !isPaused);
     for (int TaskBook::TopSums::*count :
@@ -72,7 +72,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         sums.*count += mounted.*count;
     sums.total += mounted.total;
     sums.left += mounted.left;
-    if (sums.tasks > 0) {  // the list shows the progress of the whole batch, so finished tasks count, too
+    if (sums.tasks > 0) {  // the progress includes what has finished since the list was last empty
         std::lock_guard<std::mutex> lock(isUpload ? m_uploadingTaskLock : m_downloadBatchLock);
         (isUpload ? m_uploadingTask : m_downloadBatchTasks)->forEach([&](const CloudFileBase& task) {
             if (task.status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH) && task.accountId == userId)

@@ -72,7 +72,8 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     QVector<int> codes(paths.size(), task::StopRequested);
     QVector<TaskScanPtr> scans(paths.size());
     for (int i = 0; i < paths.size(); i++) {
-        // A logout may have stopped the queue since and then failed. The tasks are added all the same, and wait there.
+        // If a logout has failed meanwhile, the queue is stopped. The tasks are still added, and wait until the next
+        // start, request or login.
         if (!session->isOver && drive().book().era(Direction::Up) == era)
             codes[i] = mountUploadCreateDirEx(-1, {}, psid, paths[i], outPaths, seqNo, businessType, h5CatalogType,
                                               serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
@@ -188,8 +189,8 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         if (isLoss(code)) loss = code;
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
-        if (code && task->id == -1) isWhole = false;         // without a row no list shows that it has failed
-        if (code != download::ListFull || folder) continue;  // the list shows a folder that has failed this way
+        if (code && task->id == -1) isWhole = false;         // without a row, no list shows the failure
+        if (code != download::ListFull || folder) continue;  // a folder's own row shows this error
         pushTransferListError(code, 0, 0);
         break;
     }
@@ -293,7 +294,7 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
 qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach) {
     const qint64 code = lookIntoMounted(scan, outOfReach);
     if (code != task::ScanBrokenOff) return code;
-    // A logout or a pause has broken off the scan only for now: it is repeated later. After a stop it isn't.
+    // After a logout or a pause, the scan is repeated later, so this isn't a failure. After a stop it isn't repeated.
     const Sessions::Held session = diskSessions().hold();
     const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
     const CloudFileBase& folder = *scan->folder();
@@ -309,7 +310,7 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReac
     };
     const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
     // The library may have to log in again before it can list the folders. If the scan is revoked, this breaks off that
-    // login, so that a logout needn't wait for it. The listings themselves have a Patience of their own.
+    // login, so that a logout needn't wait for it.
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
     qint64 code = outOfReach ? outOfReach : task::codeOf([&] {
         return isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);

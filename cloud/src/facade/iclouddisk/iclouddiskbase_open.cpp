@@ -48,8 +48,8 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
     if (openMode == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &localPath);
 }
 
-// Returns other accounts' downloads to the local paths to which this account has downloaded the file. They may have
-// replaced its copy. If findCopy() didn't know them, it would take their files for copies that the user has edited.
+// Returns other accounts' downloads that may have replaced this account's copy of the file, because they have the same
+// local path. If findCopy() didn't know them, it would take their files for copies that the user has edited.
 static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<FilePtr>& tasks) {
     QVector<FilePtr> others;
     for (const FilePtr& task : tasks) {

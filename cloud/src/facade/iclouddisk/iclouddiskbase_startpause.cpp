@@ -35,8 +35,8 @@ static Tasks rootFolders(const Tasks& tasks) {
     return commands::tasksOf(lsids.values().toVector());
 }
 
-// Removes the results of an earlier try ("partly", "failed"). Call this before the book starts the tasks: a result that
-// comes later is a new one.
+// Removes the results of an earlier try ("partly", "failed"). Call this before the book starts the tasks. Afterwards it
+// could remove a result of the new try.
 static void forgetResults(const Tasks& folders) {
     for (const CloudFileBasePtr& folder : folders) {
         if (task::isOver(folder->status)) continue;

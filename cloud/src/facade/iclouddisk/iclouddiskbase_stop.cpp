@@ -38,8 +38,8 @@ static Tasks stopInBook(const Tasks& named) {
     const auto roots = gathered<QSet<QString>>(named, &CloudFileBase::getsourceLsid);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
-    // Leaves out what had ended before, except finished folders. A download's folder is finished as soon as it exists,
-    // but the book stops it all the same if a scan may still find files for it.
+    // Leaves out what had ended before this stop, except finished folders. A download's folder is finished as soon as
+    // it exists, but the book still stops it if a scan may find more files for it.
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(lsidsOf(named));
@@ -87,7 +87,7 @@ int ICloudDiskBase::stopUpload(const QVector<int>& ids, bool mount) {
     forgetRetries(lsidsOf(named));
     forgetUploads(named);
     const Tasks files = stopUploads(named, log);
-    deleteUploadTask(commands::rowsOf(files));  // at the service, then here
+    deleteUploadTask(commands::rowsOf(files));  // at the service, then on this computer
     return 0;
 }
 
@@ -155,7 +155,7 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 // ended, too.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
-    // The user may have clicked on an old page. If the file was requested again since, it isn't cleared.
+    // A file that the page shows as ended may have been requested again since. Then it is unfinished and isn't cleared.
     if (isFile(task)) return !isUnfinished(task);
     if (isFruitless && by == By::Lsids) return true;
     const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);
@@ -182,10 +182,10 @@ static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
     return root && root->operType == OperUpload && !task::isOver(root->status);
 }
 
-// Removes the named tasks from the list of ended transfers and returns those that can be deleted. Others have to stay,
-// for example because a scan still needs them. The result also has all tasks that no list showed before.
+// Removes the named tasks from the list of ended transfers. Returns those that can be deleted, and also all ended tasks
+// that no list showed before. Others have to stay, for example because a scan still needs them.
 static Tasks toBeCleared(const Tasks& named, By by) {
-    Tasks kept, cleared = unlistedTasks();  // before the next line removes others from the list
+    Tasks kept, cleared = unlistedTasks();  // before the next line hides the named folders, too
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     const QSet<CloudFileBasePtr> unlisted(cleared.begin(), cleared.end());
     const Tasks settled =

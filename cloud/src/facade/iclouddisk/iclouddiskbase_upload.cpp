@@ -79,7 +79,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             << (psid.isEmpty() ? " i_psid is empty, m_h5currentDirId = " : " psid = ") << target
             << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
     };
-    const bool isTypeOfClients = businessType >= PersonalPds;  // with such a type all uploads would fail
+    const bool isTypeOfClients = businessType >= PersonalPds;  // uploads with these types would all fail
     const auto session = sessionOf(accId, cache());
     if (target.isEmpty() || paths.isEmpty() || isTypeOfClients || !session) {
         describe("| parameter is error");
@@ -91,8 +91,8 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
                   0, sessionId, notifyFlag, dynamicId, content, publishMode, serverParentPath);
 }
 
-// The list shows the progress of the current batch. When no upload is left, the batch is emptied, and the next request
-// begins a new one.
+// The list shows the progress of all uploads since it was last empty. If no upload is unfinished, this forgets the
+// finished ones and returns true.
 bool ICloudDiskBase::forgetUploadsThatEnded() {
     const bool isIdle = queues().isUploadQueueEmpty() && !cache().book().hasUnfinished(Direction::Up) &&
                         CloudMountCache::instance()->book().topSums(m_userId, Direction::Up).tasks == 0;
@@ -185,7 +185,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     return reason;
 }
 
-// ---- what may go up ----
+// ---- checks before an upload ----
 
 bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
     return upload::countFiles("checkLimit", localPath, count, limit, Links::LeftOut);
@@ -199,7 +199,7 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
 // NoCode.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
-    bool isOfDisk = true;  // true while all problems are read errors (Damaged): pages have no message for them
+    bool isOfDisk = true;  // true if all problems are read errors (Damaged), for which pages have no message
     QVector<QString> kept;
     QVector<FilePtr> failed;
     same::FolderNames names;
@@ -240,7 +240,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
 int ICloudDiskBase::postToGroup(UploadRequest& request) {
     if (request.businessType != GroupSpace || !request.dynamicId.isEmpty()) return 0;
     const int files = GroupDynamicPublish::countBatchFiles(request.paths);
-    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // then nothing will be uploaded
+    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // stopped: nothing will be uploaded
     if (files <= 0 || isOver) return 0;
     const Patience patience([] { return diskSessions().isAboutToEnd(); }, Patience::Everything, 1);
     const bool withKinds = request.publishMode == PostWithKinds;

@@ -32,7 +32,7 @@ bool isSafeBox(const CloudFileBase& task);
 bool mustBeStarted(const TaskBook& book, Direction direction);
 
 // ---- folders that have ended ----
-bool isSettledUploadFolder(const FilePtr& task);     // some files have failed, and the others have ended
+bool isSettledUploadFolder(const FilePtr& task);     // some files have failed, the others are over
 bool isDownloadFolderComplete(const FilePtr& task);  // it was stopped when all its files had arrived
 bool isDownloadFolderPartial(const FilePtr& task);   // it was stopped before all its files had arrived
 bool isUploadFolderPartial(const FilePtr& folder);   // it was stopped before all its files were uploaded

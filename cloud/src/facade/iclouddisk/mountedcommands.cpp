@@ -40,7 +40,8 @@ void takeOffQueues(const QVector<int>& ids) {
 
 }  // namespace
 
-// Also starts tasks that aren't paused: an earlier pause of a long list may still be under way and reach them later.
+// Also starts tasks that aren't paused yet. Otherwise an earlier pause of a long list, which is still being carried
+// out, would pause them after this start.
 bool mounted::start(const QVector<int>& ids) {
     const Tasks named = filtered(tasksOf(ids), isUnfinished);
     drive().book().start(lsidsOf(named));

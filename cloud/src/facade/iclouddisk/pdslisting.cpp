@@ -65,7 +65,8 @@ public:
     int total() const { return m_contents.total; }
 
 private:
-    // Reads only those pages of the service that are needed. Returns false if the folder has changed or can't be read.
+    // Reads the host's page with the cursors of the last listing, so only the service's pages that overlap it are
+    // fetched. Returns false if the folder has changed or can't be read.
     bool readKnown() {
         for (int page = 0; page < m_contents.pages.size(); ++page) {
             const int first = m_contents.pages[page].first, end = m_contents.endOf(page);
@@ -92,7 +93,7 @@ private:
         return code;
     }
 
-    // Reads one page of the service, and keeps the entries that belong to the host's page. Then cursor stands for the
+    // Reads one page of the service, and keeps the entries that belong to the host's page. Sets cursor to that of the
     // service's next page.
     qint64 fetch(QString& cursor, int first) {
         constexpr int FoldersOnly = 1;

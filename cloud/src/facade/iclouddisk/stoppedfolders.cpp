@@ -39,7 +39,7 @@ bool hasArrived(const CloudFileBasePtr& task) {
 
 Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder, bool hadFailures) {
     const qint64 current = listedtasks::progressOf(folder).current;
-    // If no bytes have arrived, looks for empty files that have.
+    // If no bytes have arrived, there may still be finished files that are empty.
     const TaskBook::Tasks below = current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);
     const bool hasProgress = current > 0 || hadFailures || std::any_of(below.begin(), below.end(), hasArrived);
     if (listedtasks::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};

@@ -6,13 +6,13 @@
 // A folder's upload gets smaller when single files in it are stopped. Stores the new sizes of the top folders.
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles);
 
-// Stores how much of each folder has arrived, and its result. Call this after the book has stopped the tasks.
-// withFailures: the download folders in which files had failed before the stop.
+// Stores how much of each folder has arrived, and its stage: done, partly or failed. Call this after the book has
+// stopped the tasks. withFailures: the download folders in which files had failed before the stop.
 void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBasePtr>& withFailures = {});
 
 // Tells which ended tasks can't be deleted yet. A scan transfers every file that has no task. So an ended task has to
-// stay as long as its top folder is still to be scanned. Tasks in a stopped folder needn't stay, because scans leave it
-// out.
+// stay as long as its top folder is still to be scanned. Tasks in a stopped folder needn't stay, because scans skip
+// this folder.
 class NextScans {
 public:
     bool need(const CloudFileBasePtr& task);

@@ -1,9 +1,10 @@
 #pragma once
-// The current batch of one direction: the transfers that were requested, or loaded after a login, since the list was
-// last empty. Stopped ones are taken out.
+// The uploads or the downloads that were requested, or loaded after a login, since their list was last empty. Stopped
+// ones are taken out. Elsewhere, "batch" only means the transfers of one request.
 //
-// The list shows the progress of the whole batch, including what has finished. An upload that is requested again is
-// found here. A batch may have thousands of tasks, so only forEach() goes through all. The owner guards it by a lock.
+// The list shows the progress of all these transfers, including finished ones. An upload that is requested again is
+// found here. There may be thousands of tasks, so only forEach() goes through all. The owner guards the object by a
+// lock.
 #include <QHash>
 #include <QString>
 #include <QVector>

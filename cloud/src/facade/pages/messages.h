@@ -17,21 +17,21 @@ namespace pages {
 
 enum Message { CountsChanged = 1, WhichFolder = 2 };
 
-int sendMessage(int pageUser, int message);  // 1: pageUser is -1
+int sendMessage(int pageUser, int message);  // returns 1 if pageUser is -1
 // Does nothing if the folders belong to another user than `pageUser`.
 void sendListingsChanged(int pageUser, int userId, int type, const QStringList& folders);
 void sendText(HostEvent event, const QJsonObject& json);
 
 // Pages of the classic façade know fewer errors than those of the disk façade, and have another name for one of them.
 enum class Dialect { Disk, Classic };
-int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt);  // 1: pages don't know this error
+int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt);  // returns 1 for unknown errors
 
 // Each function counts one list. It is empty if the façade doesn't offer that count.
 struct Counts {
     std::function<int()> upload, download, finish, sync, backup;
 };
-// Returns all counts for type 0, or a single one: type 1 is the first member of Counts. The object is empty if there is
-// no such count.
+// Returns all counts if type is 0. Types 1 to 5 stand for one count each, in the order of the members of Counts. The
+// object is empty if there is no such count.
 QJsonObject countsOf(int userId, int type, const Counts& counts);
 
 // Has the host load its transfer lists and the folders of the cloud again.
@@ -39,12 +39,12 @@ void resetLists();
 
 // ---- requests ----
 
-// Returns whether a page's request is for another user who is known on this computer. While the user changes, requests
-// may still come for the former user, or already for the next one.
+// Returns whether a page's request is for another user than `userHere`. That happens while the user changes. Returns
+// false for an id that has never logged in on this computer: it may be a number of the host's own.
 bool isOfAnother(int userId, int userHere);
 
-// Calls ask(), which gets data from the service for a page. If the account leaves meanwhile, this returns a failure.
-// Otherwise the next user's pages would show the data.
+// Calls ask(), which gets data from the service for a page. If the user has logged out meanwhile, this returns a
+// failure. Otherwise the next user's pages would show the data.
 template <class Ask>
 qint64 askFor(const QString& account, const Ask& ask) {
     const AccountWatch watch(account);

@@ -1,7 +1,7 @@
 #pragma once
 // Tells the host's pages what has changed, but not too often: counts at most five times a second, listings at most once
-// in three seconds. The last change is sent, too. Any thread may call any member. The host is called without a lock,
-// on the caller's thread or on that of a timer.
+// in three seconds. Changes in between are reported together afterwards. Any thread may call any member. The host is
+// called without a lock, on the caller's thread or on that of a timer.
 #include <QAtomicInt>
 #include <memory>
 

@@ -9,7 +9,7 @@
 //
 // A login or a logout is a Change. Only one takes place at a time. It waits until no thread holds the session and no
 // task has a run, and then exchanges the tasks. If that takes too long, a logout gives up, but a login exchanges them
-// all the same. A newer login makes older logins and logouts give up; a newer logout does that only with older logins.
+// anyway. A newer login makes older logins and logouts give up; a newer logout does that only with older logins.
 //
 //     const Sessions::Turn turn = sessions.turn(Sessions::Logout);  // at once: the order of these calls counts
 //     Sessions::Change change(sessions, turn, LongestLogout);
@@ -40,9 +40,9 @@ public:
 
     explicit Sessions(std::function<Books()> books) : m_books(std::move(books)) {}
 
-    // Return the session. Null: no account is logged in, or a login or logout takes too long. A thread that holds the
-    // session already gets it again at once. Otherwise hold() waits until a login or logout has ended. holdForClick()
-    // is for commands on loaded tasks: it doesn't wait as long as these are still there.
+    // Return the session. Null: no account is logged in, or a login or logout takes too long. hold() waits until a
+    // login or logout has ended. holdForClick() is for commands on loaded tasks: it doesn't wait if the login or logout
+    // hasn't begun to remove these. If the thread holds the session already, neither waits.
     Held hold();
     Held holdForClick();
     bool isHeldByMe() const;    // true if this thread holds the session
@@ -98,7 +98,7 @@ private:
     Held holdWhen(const std::function<bool()>& isFree);
     // The caller of these three holds `m_mutex`.
     bool isHeld() const;
-    const Holder* own() const;  // what this thread holds; null in a hook: logins and logouts don't wait for that
+    const Holder* own() const;  // this thread's entry; null in a hook, as logins and logouts don't wait for it then
     Held holdThis(const std::shared_ptr<const Session>& session);
 
     const std::function<Books()> m_books;

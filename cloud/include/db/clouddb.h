@@ -39,7 +39,7 @@ public:
         thumbnailPath,
         thumbnailUrl,
         transferUrl,
-        sidAgain,  // stands for the column sid, too
+        sidAgain,  // a second number for the column sid
         createTime,
         updateTime,
         taskStartTime,
@@ -51,7 +51,7 @@ public:
         isShared,
         isOfficeFile,
         transferStartTime,  // has no column: only the record in memory knows it
-        cacheCreateTime,    // the same
+        cacheCreateTime,    // has no column either
         modifier,
         businessType,
         businessRootSid,
@@ -105,8 +105,9 @@ public:
 protected:
     CloudDb();
     virtual ~CloudDb() = default;
-    // Locks the database file. Singleton calls this before it creates the store. Otherwise two threads could wait for
-    // each other: a thread may first use this store within a transaction of CloudDiskDb, which locks the same file.
+    // Singleton calls this before it locks its mutex. The reverse order could block two threads for ever: one creates
+    // this store, has the mutex and needs the database file. The other has locked the file by a transaction of
+    // CloudDiskDb, and needs the mutex because it uses this store for the first time.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: it has none

@@ -18,7 +18,7 @@ constexpr int EntriesAtOnce = 250;  // loaded in one part; in between other thre
 
 // Returns the CloudDb::Field for a field of the task table (CloudDiskDb::Field), or NoSelector if the tree has none.
 int treeField(int taskField) {
-    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // the tree stores the big thumbnail's address
+    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // in the tree it is the big thumbnail's
     return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
 }
 
@@ -69,7 +69,7 @@ TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), t
 
 TreeEntries::~TreeEntries() {
     emptyQueues();
-    if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // writes that were put off use this object
+    if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // runs deferred writes, as they use this object
 }
 
 TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBook::Keys>(ids, key); }
@@ -119,8 +119,8 @@ bool TreeEntries::load(int node) {
                 unread.enqueue({{stopped->id, account, Direction::Up}, {}});
         }
     }
-    // Several threads may load parts at the same time. The second one can't just wait for the first: it may hold the
-    // store's lock, which the first one needs for each part.
+    // If another thread is already loading these lists, this one helps instead of waiting. Otherwise both could wait
+    // for ever: this thread may hold the store's lock, which the other one needs for each part.
     while (loadPart()) {
     }
     return true;
@@ -141,11 +141,11 @@ bool TreeEntries::loadPart() {
     TaskBook::Keys toStart;
     Nodes tasks, finished;
     for (const CloudFileBasePtr& entry : tree.at(ids)) {
-        if (entry->pid != list.id) continue;  // it has left the list since
+        if (entry->pid != list.id) continue;  // has left the list after its id was read
         list.take(*entry);
         entry->setlsid(key(entry->id));
         const task::State state = task::state(entry->status);
-        // The process may have ended before the entry of this finished transfer was moved to its new list or deleted.
+        // If the process ended too early, a finished transfer is still in this list. leave() moves or deletes it below.
         if (state == task::State::Finished) {
             finished << entry;
             continue;
@@ -160,7 +160,7 @@ bool TreeEntries::loadPart() {
 }
 
 void TreeEntries::clear() {
-    const bool areWritten = rows().flush();  // done before locking: another thread's write may need the lock
+    const bool areWritten = rows().flush();  // before locking: it waits for other threads' writes, which need the lock
     std::shared_ptr<void> entries;           // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
     if (!areWritten)  // the next login reads the rows, so addDue() notes what is still to be written

@@ -75,7 +75,7 @@ void DeferredWrites::runEverything() {
     }
 }
 
-// Moves the queued writes to `accepted`. Returns false if `accepted` is empty all the same.
+// Moves the queued writes to `accepted`. Returns whether `accepted` contains any writes now.
 bool DeferredWrites::acceptWaiting() {
     std::lock_guard lock(mutex);
     std::move(waiting.begin(), waiting.end(), std::back_inserter(accepted));

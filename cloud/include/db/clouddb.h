@@ -105,9 +105,9 @@ public:
 protected:
     CloudDb();
     virtual ~CloudDb() = default;
-    // Singleton calls this before it locks its mutex. The reverse order could block two threads for ever: one creates
-    // this store, has the mutex and needs the database file. The other has locked the file by a transaction of
-    // CloudDiskDb, and needs the mutex because it uses this store for the first time.
+    // Locks the database file before Singleton locks its mutex. Otherwise two threads could block each other for ever:
+    // - one creates this store: it has the mutex and needs the file;
+    // - the other first uses this store within a transaction of CloudDiskDb: it has the file and needs the mutex.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: it has none

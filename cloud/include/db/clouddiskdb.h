@@ -99,7 +99,7 @@ public:
 
     // These return what an earlier task has stored about a local folder. The first one prefers tasks of `batch`. The
     // second one only finds tasks that know the folder's id at the service. The record is never null; its id is -1 if
-    // there is no such task. The task may be another account's, a download or a file's, so check this first.
+    // there is no such task. The caller has to check the task: it may be a download, or belong to another account.
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
 
@@ -194,9 +194,9 @@ public:
 protected:
     CloudDiskDb();
     virtual ~CloudDiskDb();
-    // Singleton calls this before it locks its mutex. The reverse order could block two threads for ever: one creates
-    // this store, has the mutex and needs the database file. The other has locked the file by a transaction of CloudDb,
-    // and needs the mutex because it uses this store for the first time.
+    // Locks the database file before Singleton locks its mutex. Otherwise two threads could block each other for ever:
+    // - one creates this store: it has the mutex and needs the file;
+    // - the other first uses this store within a transaction of CloudDb: it has the file and needs the mutex.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: there is none
@@ -210,7 +210,7 @@ private:
 
     const std::shared_ptr<DeferredWrites> deferred;
     // True if the table has its unique index over the lsid. It is missing as long as several rows have the same lsid,
-    // or if the disk had no room for it.
+    // or if the local disk had no room for it.
     std::atomic<bool> lsidsAreUnique{false};
 };
 

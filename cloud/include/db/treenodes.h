@@ -35,5 +35,5 @@ bool isNewestFirst(const CloudFileBase& folder);
 // than the column contain it. This function replaces such a text in the record by an empty one.
 void dropColumnNames(CloudFileBase& node);
 
-// Makes an empty record of the class that nodes of this type have.
+// Makes an empty record for a node of this type, such as a CloudFile or a CloudAccount.
 CloudFileBasePtr newTreeNode(int treeType);

@@ -124,8 +124,8 @@ protected:
         bool knowsKind113;         // knows the pages' type 113 (photos); else it counts as an ordinary folder
         bool takesRoute;           // a page may choose the address to which a batch task is sent
         bool takesTicketSource;    // a page may choose the service at which a ticket logs the user in
-        bool tellsSignInFailure;   // a failed login for a web page gives its error; if false: 0 and an empty address
-        bool tellsGroupsError;     // a failed listing of the groups gives the service's code; if false: 1
+        bool tellsSignInFailure;   // true: a failed login for a web page returns its error; false: 0 and no address
+        bool tellsGroupsError;     // true: a failed listing of the groups returns the service's code; false: 1
         bool copiesAnywhere;       // batch copies from the personal disk can also go to albums and groups
         bool storesWithDownloads;  // opened files are kept in the user's download folder
         bool isOfDisk;             // true for CloudDiskManager
@@ -155,8 +155,8 @@ protected:
     // Lists the next part of a folder of the personal disk or the safe box, with up to three tries. Returns 0 for the
     // last part, and CloudNetBase::MorePages for those before.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&, int& total);
-    // Lists the whole folder. Returns ListingStopped if mustStopListing() has ended that. Returns MorePages if the
-    // service's list never ends; then nodes has what arrived.
+    // Lists the whole folder. Returns ListingStopped if mustStopListing() has ended the listing. Returns MorePages if
+    // the service's list never ends; then nodes has what arrived.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
     // Starts a batch task at the service of that space.

@@ -25,7 +25,7 @@ public:
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
     // These include the login, unless the file is in a shared space or net::mayCarryLogin() refuses the address.
     QMap<QString, QString> headers(const QString& url) const override;
-    // Requests for slices are sent without a login. Only downloads from shared spaces never need one.
+    // Requests for slices are sent without a login. For shared spaces, no download needs one.
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
     int mostFetches() const override;
     bool hasOtherAddress() const override { return m_hasBoth && m_link.isCdn; }

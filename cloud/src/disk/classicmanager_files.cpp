@@ -283,7 +283,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
     request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
     if (intoFamily) {
         for (QString& file : request.contentList)
-            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // alone, this prefix would name the whole disk
+            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // with an empty id, this would be the whole disk
         if (!m_facts.copiesAnywhere) request.catalogList = param.directoryPaths;
         for (int i = 0; m_facts.copiesAnywhere && i < request.catalogList.size(); ++i) {
             const QString path = param.directoryPaths.value(i, "/");

@@ -19,7 +19,7 @@ const Request ToLogService = Request("ClassicManager::askLogService", "")
                                  .envelope(Request::Envelope::None)
                                  .confidential();
 
-// Returns the request's body. All parameters are texts here, but the service wants those in `numbers` as numbers.
+// Returns the request's body. All parameters are texts here, but the service wants those named in `numbers` as numbers.
 QByteArray asJson(const Params& params, const QStringList& numbers) {
     QJsonObject body;
     for (auto it = params.begin(); it != params.end(); ++it)

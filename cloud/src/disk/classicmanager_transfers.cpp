@@ -26,7 +26,7 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
     qint64 code = net::Failed;
     const auto client = personalNet(account, code);
     if (client) code = client->delUploadtask(taskId);
-    if (code == result::UnknownToClassic) return net::Success;  // the upload has ended, maybe just now
+    if (code == result::UnknownToClassic) return net::Success;  // the upload has already ended, maybe just now
     if (code != net::Success)
         CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code
                                    << ", task uploaded was deleted failure.";
@@ -66,7 +66,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
 qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind,
                                  Files& nodes) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    // accountOf() reads one of these: that of CloudManager the id, that of CloudDiskManager the accountId.
+    // accountOf() needs one of these two: in CloudManager the id, in CloudDiskManager the accountId.
     folder->id = file.id.loadAcquire();
     folder->accountId = file.accountId.loadAcquire();
     folder->operType = file.operType.loadAcquire();

@@ -1,10 +1,9 @@
 #pragma once
-// Finds the part of a thumbnail's address that identifies the picture, as the key for the host's cache. Storage
-// services add parameters that change with each listing, so the key leaves them out. There is one class for each
-// storage service.
+// Makes a key from a thumbnail's address, by which the host finds the picture in its cache. Storage services add
+// parameters that change with each listing, so the key leaves them out. There is one class for each storage service.
 //
-// The host uses the suffix in a file's name. Since an address comes from outside, a suffix that isn't allowed in file
-// names is replaced by an empty text.
+// These classes also read the picture's suffix from the address, for the name of the cached file. A suffix that file
+// names can't contain is returned as an empty text.
 #include <string>
 
 #include "base/api.h"

@@ -1,7 +1,7 @@
 #pragma once
-// Makes a small copy of a large picture, which the host uses instead. The host sets the path of a picture and then
-// reads the path to use. For a large picture this is the path of a reduced copy beside it ("photo_cp.jpg" for
-// "photo.jpg"). If a file with this name exists already, it is used as it is.
+// Makes small copies of large pictures for the host. The host sets the path of a picture and then reads the path to
+// use. For a large picture this is the path of a small copy beside it ("photo_cp.jpg" for "photo.jpg"). If a file with
+// this name exists already, it is used as it is.
 //
 // A new copy is complete when setProcImgPath returns. If the picture is small or can't be copied, its own path is used.
 #include <QString>

@@ -6,8 +6,8 @@
 //     class TaskQueues : public Port<TaskQueues> { ... virtual members with bodies ... };
 //     TaskQueues::current().queue(keys);
 //
-// A connected object must live as long as the process. Otherwise its owner disconnects it, and waits until no thread
-// uses it any more before destroying it.
+// A connected object should live as long as the process. If it has to be destroyed earlier, its owner first disconnects
+// it, and waits until no thread uses it any more.
 #include <atomic>
 #include <cstddef>
 

@@ -5,11 +5,12 @@
 // virtual destructor. Any thread may call instance().
 //
 // The constructor runs while the mutex of its class is locked, so it may create other singletons, but must not call its
-// own instance(). If it takes a lock that a caller of instance() may already hold, two threads could wait for each
-// other for ever. In this case T has its own lockForCreation(), which takes this lock before the mutex.
+// own instance(). If the constructor takes a lock that callers of instance() may already hold, T needs its own
+// lockForCreation(), which takes this lock before the mutex. Otherwise two threads could wait for each other for ever:
+// one has the mutex and needs the lock, the other has the lock and needs the mutex.
 //
-// Only the host calls destroy(), when nobody uses the object any more. If T is marked with CLOUD_API, as this template
-// is, host and library share the object. Every room may include this header.
+// Only the host calls destroy(), when nobody uses the object any more. If T is marked with CLOUD_API, host and library
+// share the object. Every room may include this header.
 #include <QAtomicPointer>
 #include <QMutex>
 #include <QMutexLocker>

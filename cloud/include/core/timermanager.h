@@ -44,8 +44,9 @@ private:
     std::map<qint64, Clock::time_point> dueTimes;  // by the task's id
     qint64 nextId = 1;
     bool stopping = false;
-    // Stands below the tasks so that it is destroyed first: until then its running tasks may still add new ones.
+    // Declared after `armed`, so that it is destroyed earlier: tasks that still run in it may add others to `armed`.
     ThreadPool pool;
-    // Has the one thread that waits for the next task. If the system refuses a thread, a pool asks for it again.
+    // The one thread that waits for the next task. It is in a pool, because a pool tries again if the system refuses a
+    // thread.
     ThreadPool clock;
 };

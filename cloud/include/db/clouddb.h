@@ -39,7 +39,7 @@ public:
         thumbnailPath,
         thumbnailUrl,
         transferUrl,
-        sidAgain,  // stands for the column sid, too
+        sidAgain,  // a second number for the column sid
         createTime,
         updateTime,
         taskStartTime,
@@ -51,7 +51,7 @@ public:
         isShared,
         isOfficeFile,
         transferStartTime,  // has no column: only the record in memory knows it
-        cacheCreateTime,    // the same
+        cacheCreateTime,    // has no column either
         modifier,
         businessType,
         businessRootSid,
@@ -105,8 +105,9 @@ public:
 protected:
     CloudDb();
     virtual ~CloudDb() = default;
-    // Locks the database file. Singleton calls this before it creates the store. Otherwise two threads could wait for
-    // each other: a thread may first use this store within a transaction of CloudDiskDb, which locks the same file.
+    // Locks the database file before Singleton locks its mutex. Otherwise two threads could block each other for ever:
+    // - one creates this store: it has the mutex and needs the file;
+    // - the other first uses this store within a transaction of CloudDiskDb: it has the file and needs the mutex.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: it has none

@@ -56,7 +56,7 @@ public:
         HASH,
         notifyFlag,
         sessionId,
-        localStamp = 100,  // hosts don't know the numbers from 100 on
+        localStamp = 100,  // the numbers from 100 on are only for the library
         askedAt,
     };
 
@@ -97,9 +97,9 @@ public:
     QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid, bool isUpload,
                                                                   int limit, int& total);
 
-    // These return what an earlier task has stored about a local folder, so that its id at the service can be used
-    // again. The record is never null; its id is -1 if nothing is known. It may belong to another account or transfer,
-    // or to a file: compare it before you rely on it.
+    // These return what an earlier task has stored about a local folder. The first one prefers tasks of `batch`. The
+    // second one only finds tasks that know the folder's id at the service. The record is never null; its id is -1 if
+    // there is no such task. The caller has to check the task: it may be a download, or belong to another account.
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
 
@@ -138,8 +138,8 @@ public:
 
     // --- Checkpoints of sliced transfers ---
 
-    // A slice is found by its task's lsid and its partIndex. Of a list of slices, either all are written or none.
-    // Changes to a list of upload slices are different: what can be written stays, and false means that some couldn't.
+    // A slice is found by its task's lsid and its partIndex. Functions that write a list of slices write all or none.
+    // Exception: those that change a list of upload slices write what they can, and return false if a slice fails.
     bool addSliceDownloadInfo(const SliceDownloadInfo& slice);
     bool addSliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
     bool deleteSliceDownloadInfo(const QString& lsid);
@@ -181,8 +181,8 @@ public:
     // Queues a write, which runs after the next excTask() or in writeQueued(). Writes run in the order of queueing,
     // many in one transaction. What is left runs when the store is destroyed or the process ends.
     //
-    // A write that throws is undone, but the other writes of its transaction stay. For that they may have to run again,
-    // so changes that a write makes in memory must not do harm when they are made twice.
+    // A write that throws is undone. The other writes of its transaction are kept, but may run a second time. So if a
+    // write changes something in memory, it must do no harm to make this change twice.
     void addTask(std::function<void()> write);
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask() { deferred->handOver(); }
@@ -194,8 +194,9 @@ public:
 protected:
     CloudDiskDb();
     virtual ~CloudDiskDb();
-    // Locks the database file. Singleton calls this before it creates the store. Otherwise two threads could wait for
-    // each other: a thread may first use this store within a transaction of CloudDb, which locks the same file.
+    // Locks the database file before Singleton locks its mutex. Otherwise two threads could block each other for ever:
+    // - one creates this store: it has the mutex and needs the file;
+    // - the other first uses this store within a transaction of CloudDb: it has the file and needs the mutex.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
     void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: there is none
@@ -209,11 +210,11 @@ private:
 
     const std::shared_ptr<DeferredWrites> deferred;
     // True if the table has its unique index over the lsid. It is missing as long as several rows have the same lsid,
-    // or if the disk had no room for it.
+    // or if the local disk had no room for it.
     std::atomic<bool> lsidsAreUnique{false};
 };
 
-// Works as for every singleton, with one exception: destroy() runs the deferred writes that are left, and they still get
-// the store that is being destroyed. Otherwise they would create a new one.
+// Like instance() of other singletons, with one exception: destroy() runs the deferred writes that are left. In these
+// writes, instance() still returns the store that is being destroyed. Otherwise it would create a new one.
 template <>
 CloudDiskDb* Singleton<CloudDiskDb>::instance();

@@ -30,7 +30,7 @@ public:
     //
     // The first three members return the id of a row, or -1 if there is none.
     int getOldAccountId(QString accountName);
-    int getOldTransListId(int accountRow);  // also -1 if ICloud has loaded these lists: then they are its own
+    int getOldTransListId(int accountRow);  // also -1 if ICloud has loaded the lists: then they mustn't be imported
     int getOldFileListId(const QString& listName, int transferListRow);
     // Returns the tasks of a list, oldest first. Each record has the id of its old row, and the list's row as pid. Its
     // lsid is computed from the account and the row. So a repeated import recognises the tasks that it has stored

@@ -1,9 +1,9 @@
 #pragma once
-// The table of open scans: the files and folders for which requests to the classic façade (ICloud) haven't made all
-// transfers yet. See facade/openrequest.h.
+// The table of open scans. Each row is a file or folder of a request to the classic façade (ICloud) for which some
+// transfers still have to be added. See facade/icloud/openrequest.h.
 //
-// It is in the database file of the classic tree. So one transaction can add the transfers for what a folder contains
-// and delete the folder's row here. If the process is killed, nothing is lost or added twice.
+// The table is in the database file of the classic tree. So one transaction can add the transfers for what a folder
+// contains and delete the folder's row here. If the process is killed, nothing is lost or added twice.
 #include "base/db/table.h"
 
 struct OpenScan {

@@ -31,9 +31,9 @@ const QVector<int>& folderTypes();  // the types of nodes that are folders at th
 // True only for the list of finished transfers. All other folders list their oldest node first.
 bool isNewestFirst(const CloudFileBase& folder);
 
-// Empties texts of the node that are only the name of their column. Some text columns have their name as default value,
-// so rows that are older than the column contain it.
+// Some text columns have their own name as default value, such as "sharer" in the column sharer. Rows that are older
+// than the column contain it. This function replaces such a text in the record by an empty one.
 void dropColumnNames(CloudFileBase& node);
 
-// Makes an empty record of the class that nodes of this type have.
+// Makes an empty record for a node of this type, such as a CloudFile or a CloudAccount.
 CloudFileBasePtr newTreeNode(int treeType);

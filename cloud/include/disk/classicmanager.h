@@ -122,10 +122,10 @@ public:
 protected:
     struct Facts {
         bool knowsKind113;         // knows the pages' type 113 (photos); else it counts as an ordinary folder
-        bool takesRoute;           // a page may choose the address for a batch task
-        bool takesTicketSource;    // a page may choose what a ticket is for
-        bool tellsSignInFailure;   // returns the error if a login for a web page fails; else 0 and an empty address
-        bool tellsGroupsError;     // returns the service's code if listing groups fails; else 1
+        bool takesRoute;           // a page may choose the address to which a batch task is sent
+        bool takesTicketSource;    // a page may choose the service at which a ticket logs the user in
+        bool tellsSignInFailure;   // true: a failed login for a web page returns its error; false: 0 and no address
+        bool tellsGroupsError;     // true: a failed listing of the groups returns the service's code; false: 1
         bool copiesAnywhere;       // batch copies from the personal disk can also go to albums and groups
         bool storesWithDownloads;  // opened files are kept in the user's download folder
         bool isOfDisk;             // true for CloudDiskManager
@@ -134,8 +134,8 @@ protected:
     virtual ~ClassicManager();
 
     using Net = QSharedPointer<CloudNetBase>;
-    // Return a client that is logged in, or null; `code` then tells why. As businessType, NodesOwnType stands for the
-    // node's own.
+    // These return a client that is logged in, or null; `code` then tells why. With the businessType NodesOwnType,
+    // getCloudNetEx() returns a client for the node's own space.
     static constexpr int NodesOwnType = 20;
     Net getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType);
     static Net clientFor(const QString& account, int businessType);
@@ -155,21 +155,21 @@ protected:
     // Lists the next part of a folder of the personal disk or the safe box, with up to three tries. Returns 0 for the
     // last part, and CloudNetBase::MorePages for those before.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&, int& total);
-    // Lists the whole folder. Returns ListingStopped if mustStopListing() has ended that. Returns MorePages if the
-    // service's list never ends; then nodes has what arrived.
+    // Lists the whole folder. Returns ListingStopped if mustStopListing() has ended the listing. Returns MorePages if
+    // the service's list never ends; then nodes has what arrived.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
     // Starts a batch task at the service of that space.
     static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
     static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf(QLatin1Char('/')))); }
 
-    // Notes if this upload went into the folder of captured videos.
+    // If this upload went into the folder of captured videos, notes it for getVideoCapUpload().
     void noteUploaded(const CloudFileBase& file);
 
     virtual const TaskBook& book() const = 0;  // the tasks that this manager transfers
     // These return an empty text if the account isn't known.
     virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;
-    virtual QString accountOf(int id) const = 0;  // CloudManager: a node's id; CloudDiskManager: a user's id in pages
+    virtual QString accountOf(int id) const = 0;  // CloudManager: id of a node; CloudDiskManager: userID from a page
     virtual QString chosenDownloadDir() const = 0;
 
     // Sends a signed request to the log service, without a login.

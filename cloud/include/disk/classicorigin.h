@@ -1,6 +1,7 @@
 #pragma once
 // Gets the addresses of downloads by the classic API. The service may give a second address, of a delivery network
-// (CDN), which is tried first. Size and digest of the content are known from listings only.
+// (CDN), which is tried first. The file's size and digest don't come with the addresses, but from a listing. If that
+// may be old, find() looks the file up again.
 #include <functional>
 
 #include "disk/downloadrun.h"
@@ -9,11 +10,12 @@
 class ClassicOrigin : public DownloadOrigin {
 public:
     struct Drive {
-        std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;  // a new client, or null and why
+        // Returns a new client that is logged in, or null; `code` then tells why.
+        std::function<QSharedPointer<CloudNetBase>(qint64& code)> login;
         // Asks what the service knows about the file now.
         std::function<qint64(const CloudFile& file, QSharedPointer<CloudFile>& now)> look;
-        // False for the classic tree. Then there are no slices, because their rows need keys of the disk's tasks. And
-        // the host isn't told which address is in use and whether it works.
+        // False for the classic tree. Then files aren't downloaded in slices, and the host isn't told which address is
+        // in use and whether it works.
         bool isOfDisk;
     };
     ClassicOrigin(const CloudFile& file, const Drive& drive);
@@ -23,7 +25,7 @@ public:
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
     // These include the login, unless the file is in a shared space or net::mayCarryLogin() refuses the address.
     QMap<QString, QString> headers(const QString& url) const override;
-    // Requests for slices have no login, so only files of shared spaces can have slices.
+    // Requests for slices are sent without a login. For shared spaces, no download needs one.
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
     int mostFetches() const override;
     bool hasOtherAddress() const override { return m_hasBoth && m_link.isCdn; }
@@ -43,13 +45,13 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
-    // Stands for the file's revision if the service no longer describes the file. Each run has another one, so the
-    // bytes of earlier runs aren't used. The content must still have the digest from the listing.
+    // Used as the file's revision if the service no longer describes the file. It is new for each run. So bytes that
+    // earlier runs have stored don't match it, and the file is downloaded from the beginning.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;
     bool m_isLarge = false;
-    bool m_hasBoth = false;  // the service has given both addresses
+    bool m_hasBoth = false;  // the service has given its own address and one of the CDN
     bool m_hasLinkFailed = false;
     Link m_link;      // the last one that find() has returned
     Link m_toldLink;  // the last one that the host was told

@@ -18,7 +18,8 @@ constexpr int EntriesAtOnce = 250;  // loaded in one part; in between other thre
 
 // Returns the CloudDb::Field for a field of the task table (CloudDiskDb::Field), or NoSelector if the tree has none.
 int treeField(int taskField) {
-    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // the tree stores the big thumbnail's address
+    // The tree's column thumbnailUrl contains the address of another picture, the big thumbnail.
+    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;
     return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
 }
 
@@ -69,7 +70,7 @@ TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), t
 
 TreeEntries::~TreeEntries() {
     emptyQueues();
-    if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // writes that were put off use this object
+    if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // deferred writes use this object: run them now
 }
 
 TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBook::Keys>(ids, key); }
@@ -119,8 +120,8 @@ bool TreeEntries::load(int node) {
                 unread.enqueue({{stopped->id, account, Direction::Up}, {}});
         }
     }
-    // Several threads may load parts at the same time. The second one can't just wait for the first: it may hold the
-    // store's lock, which the first one needs for each part.
+    // If another thread is already loading these lists, this one helps instead of waiting. Otherwise both could wait
+    // for ever: this thread may hold the store's lock, which the other one needs for each part.
     while (loadPart()) {
     }
     return true;
@@ -141,11 +142,11 @@ bool TreeEntries::loadPart() {
     TaskBook::Keys toStart;
     Nodes tasks, finished;
     for (const CloudFileBasePtr& entry : tree.at(ids)) {
-        if (entry->pid != list.id) continue;  // it has left the list since
+        if (entry->pid != list.id) continue;  // the entry has left the list since its id was read
         list.take(*entry);
         entry->setlsid(key(entry->id));
         const task::State state = task::state(entry->status);
-        // The process may have ended before the entry of this finished transfer was moved to its new list or deleted.
+        // A finished transfer is still in this list if it couldn't be moved earlier. leave() moves or deletes it below.
         if (state == task::State::Finished) {
             finished << entry;
             continue;
@@ -160,8 +161,9 @@ bool TreeEntries::loadPart() {
 }
 
 void TreeEntries::clear() {
-    const bool areWritten = rows().flush();  // done before locking: another thread's write may need the lock
-    std::shared_ptr<void> entries;           // destroyed when the lock is free again, because that takes time
+    // Flush before locking: flush() waits for other threads' writes, which need the lock.
+    const bool areWritten = rows().flush();
+    std::shared_ptr<void> entries;  // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
     if (!areWritten)  // the next login reads the rows, so addDue() notes what is still to be written
         for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
@@ -197,7 +199,7 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
         entry->settaskStartTime(now);
         tree.write(entry, {});  // all fields, as an earlier write may have failed
     }
-    if (!transaction.commit())  // all its writes are undone, so note them for later
+    if (!transaction.commit())  // all its writes are undone: note that they must be repeated
         for (const TaskRunPtr& run : runs) tree.m_state->addDue(run->task(), {});
     return endings;
 }

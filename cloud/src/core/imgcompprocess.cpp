@@ -13,9 +13,10 @@ namespace {
 constexpr qint64 largeFile = 300 * 1024;
 constexpr QSize largePicture(1366, 768);  // a picture is large if it has at least this width or this height
 constexpr QSize smallestCopy(100, 100);   // the copy has at least this width and this height
-// A picture that is one pixel wide and very long would otherwise get a copy that fills the memory.
+// No larger copy is made. If a long picture is only one pixel wide, its copy would be 100 times as wide and as long,
+// and could fill the memory.
 constexpr qint64 mostCopyPixels = 10'000'000;
-// The limit for pictures that are decoded in full size. Even a tiny file can contain more pixels.
+// A picture with more pixels gets a copy only if isUnpackedSmall(): decoded in full size, it could fill the memory.
 constexpr qint64 mostPixels = 50'000'000;
 
 qint64 pixelsOf(const QSize& size) { return qint64(size.width()) * size.height(); }
@@ -77,7 +78,7 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     if (pixelsOf(copySize) > mostCopyPixels) return false;
     if (pixelsOf(size) > mostPixels && !isUnpackedSmall(source)) return false;
     reader.setScaledSize(copySize);
-    reader.setAutoTransform(true);  // turn the picture as the camera was held: the copy doesn't store that
+    reader.setAutoTransform(true);  // rotates the picture itself: the copy doesn't store how the camera was held
 
     // QSaveFile writes under another name first, so that an incomplete copy is never found under the final name.
     QSaveFile file(copy);

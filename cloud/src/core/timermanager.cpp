@@ -46,7 +46,8 @@ qint64 TimerManager::addTask(std::chrono::milliseconds delay, std::function<void
 }
 
 void TimerManager::cancelTask(qint64 id) {
-    // Declared before the lock, so that the callback is deleted after unlocking: its destructor may run code of others.
+    // Declared before the lock, so that the callback is deleted after unlocking: objects that it owns may call this
+    // timer again when they are destroyed.
     decltype(armed)::node_type cancelled;
     std::lock_guard lock(mutex);
     const auto due = dueTimes.find(id);

@@ -73,8 +73,8 @@ bool runForIds(SqlQuery& query, const QString& statement, const QVector<int>& id
     return query.blockExec();
 }
 
-// Does the same as runForIds() for any number of ids, 500 in each statement, and calls `read` for each row. `end` is
-// the rest of the statement.
+// Runs the statement for 500 ids at a time, and calls `read` for each row. `end` follows the list of ids in the
+// statement.
 template <class Read>
 void readForIds(SqlQuery& rows, const QString& statement, const QVector<int>& ids, const QString& end, Read read) {
     for (int first = 0; first < ids.size(); first += idsInOneStatement) {

@@ -75,7 +75,8 @@ void CloudDiskDb::learnSourceLsids() {
         query.finish();
         return last;
     };
-    QHash<QString, QString> above;  // the plsid of each folder by its lsid: the table may have no index for that yet
+    // The plsid of each folder task by its lsid. Read in advance, as the table may have no index over the lsid yet.
+    QHash<QString, QString> above;
     query.run("SELECT lsid, plsid FROM DownUpTasks WHERE nodeType=?", int(NodeFolder));
     while (query.next()) above[query.stringValue(0)] = query.stringValue(1);
     int done = 0;

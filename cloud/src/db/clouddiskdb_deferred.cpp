@@ -3,7 +3,7 @@
 #include "db/clouddiskdb.h"
 
 namespace {
-constexpr std::chrono::seconds longestWrite{30};  // the end of the process waits so long for another thread's writes
+constexpr std::chrono::seconds longestWrite{30};  // how long the process's end waits for another thread's writes
 
 // The store whose deferred write is running on this thread, or null.
 thread_local CloudDiskDb* writing = nullptr;

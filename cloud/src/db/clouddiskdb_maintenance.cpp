@@ -18,8 +18,8 @@ const char* const createUniqueIndexes[] = {
     "IFNULL(localStamp, '')) "
     "WHERE plsid IS NOT NULL AND plsid <> '' AND nodeType = 2"};
 
-// The condition for rows that can break the unique indexes. A row with NULL in one of these columns never counts as
-// equal to another row.
+// Only rows that match this condition can break the unique indexes. A row with NULL in an indexed column never counts
+// as equal to another row.
 const char* const comparedRows =
     "plsid <> '' AND netCatalogType IS NOT NULL AND name IS NOT NULL AND nodeType IS NOT NULL";
 }  // namespace

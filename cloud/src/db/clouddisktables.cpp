@@ -13,8 +13,8 @@ TaskColumn taskColumn(const QString& name) {
         if (column.name == name) return column;
     qFatal("no task column %s", qPrintable(name));
 }
-// The column scanFinished of the mounted drive. Rows of older versions get 1 in it, because these versions scanned a
-// folder right after storing it. CloudDiskDb::bringTablesUpToDate() corrects the exceptions.
+// The column scanFinished of the mounted drive. Rows of older versions get 1 (scanned), because these versions scanned
+// a folder right after storing it. CloudDiskDb::bringTablesUpToDate() sets 0 where the scan may have been interrupted.
 TaskColumn scanOfMounted() {
     TaskColumn column = taskColumn("scanFinished");
     column.definition = "INTEGER DEFAULT 1";
@@ -134,8 +134,8 @@ const TaskTable& pdsTasks() {
             {"parallelHashCtxPartOffset", "INTEGER", Db::parallelHashCtxPartOffset},
             {"exist", "INTEGER", Db::exist},
         };
-        // The columns above are for hosts. Records are stored in the columns that every task table has, so add those. A
-        // column that is in both lists is made only once.
+        // The columns above are for hosts. Now add the columns that every task table has, because records are stored in
+        // them. If a column is in both lists, the table gets it only once.
         for (TaskColumn common : firstTaskColumns()) {
             const auto own = std::find_if(columns.begin(), columns.end(),
                                           [&](const TaskColumn& column) { return column.name == common.name; });

@@ -75,7 +75,7 @@ void DeferredWrites::runEverything() {
     }
 }
 
-// Moves the queued writes to `accepted`. Returns false if `accepted` is empty all the same.
+// Moves the queued writes to `accepted`. Returns whether `accepted` contains any writes now.
 bool DeferredWrites::acceptWaiting() {
     std::lock_guard lock(mutex);
     std::move(waiting.begin(), waiting.end(), std::back_inserter(accepted));
@@ -109,7 +109,7 @@ void DeferredWrites::dropAccepted() {
 // This write and all later ones then stay in `accepted`, in their order.
 bool DeferredWrites::runAccepted() {
     if (!store->isOpen() && !store->isUnfinished()) {
-        dropAccepted();  // the database can't be opened, so they could never run
+        dropAccepted();  // the database can't be opened, so these writes could never run
         return false;
     }
     int start = 0;
@@ -172,7 +172,7 @@ DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
         if (!write) continue;
         const int changesBefore = store->totalChanges();
         const std::optional<std::string> failure = failureOf(write);
-        // The disk is full or failing. All writes stay in the batch, even one that has thrown for this reason.
+        // The local disk is full or failing. All writes stay in the batch, even one that has thrown for this reason.
         if (store->isTransactionLost()) return Outcome::Failed;
         transaction.endInner();
         if (!failure) continue;

@@ -102,7 +102,7 @@ bool DiskStoreBase::hasTree() {
 
 int DiskStoreBase::getOldAccountId(QString accountName) {
     if (!hasTree()) return -1;
-    // The oldest versions stored the account's whole mail address.
+    // Also look for the account's whole mail address, which the oldest versions stored.
     const QString domain = AccountNetConfig::instance()->values().mailDomain;
     const QString address = domain.isEmpty() ? accountName : accountName + '@' + domain;
     return idOfOldNode(*this, "name IN (?,?) AND type=?", accountName, address, AccountNode);

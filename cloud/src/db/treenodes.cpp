@@ -15,8 +15,8 @@ struct SlashedPath : Plain<QString> {
 };
 }  // namespace
 
-// Some text columns have their own name as default value, because the tables of all versions have that.
-// dropColumnNames() empties such texts.
+// Some text columns have their own name as default value, as in all earlier versions. dropColumnNames() empties such
+// texts.
 const Table<CloudFileBase>& treeNodes() {
     using Db = CloudDb;
     using Node = CloudFileBase;

@@ -16,7 +16,7 @@ AppCallDocPreview::AppCallDocPreview() : m_thread(std::make_shared<QThread>()) {
         m_timer = startTimer(Interval, Qt::CoarseTimer);
     });
     connect(this, &AppCallDocPreview::sigLogoff, this, [this](const QString& account) { report(account, false); });
-    // Stop the timer before the thread ends, and on this thread: others can't stop it.
+    // Only the thread m_thread can stop the timer. So it does this itself, right before it ends.
     connect(
         m_thread.get(), &QThread::finished, this, [this] { stopTimer(); }, Qt::DirectConnection);
     startThread(*m_thread);

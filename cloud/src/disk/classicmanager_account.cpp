@@ -4,7 +4,7 @@
 #include "disk/classicmanager.h"
 #include "net/spaces/cloudsafeboxnet.h"
 
-// Stores the text. Returns 0, or 1 if it is empty, as pages expect it.
+// Stores the text in `out`. Returns 0, or 1 if the text is empty: pages expect these numbers.
 static int given(QString& out, const QString& text) {
     out = text;
     return text.isEmpty() ? 1 : 0;

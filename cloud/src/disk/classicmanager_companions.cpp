@@ -35,7 +35,8 @@ qint64 ClassicManager::OperateTranslateNSD(const H5TransferOperateNSDReq& reques
 bool ClassicManager::sendAccountData(const QString& account) { return sync().updateAccount(account) != 0; }
 int ClassicManager::setSyncDiskConfig(SyncDiskConfig& config) { return sync().setSyncConfig(config); }
 
-// Waits up to two seconds for the connection to the sync folder's program, as the host may have just started.
+// Waits up to two seconds for the connection to the sync folder's program. Right after the host's start there may be
+// none yet.
 int ClassicManager::setSyncDiskConfig(int, QString account, QString syncDiskPath, int status, int reason) {
     constexpr int Looks = 3, PauseMs = 1000;
     for (int look = 0; !isSyncDiskConnected(); ++look) {
@@ -66,7 +67,8 @@ bool ClassicManager::immediatelySync() { return sync().immediatelySync(); }
 int ClassicManager::sendLogoutToSyncDisk(const QString& account) { return sync().logoutAccount(account); }
 int ClassicManager::clearSyncTaskRec(const QString& account) { return sync().clearSyncTask(account); }
 
-// The backup disk may refuse to close while it is working. Then only CloudDiskManager ends its process.
+// The backup disk may refuse to close while it is working. Then CloudDiskManager ends the backup disk's process, but
+// CloudManager lets it run.
 bool ClassicManager::closeBackupDiskExe() {
     if (backup().closeCloudSyncDiskExe() == 0) return true;
     if (!m_facts.isOfDisk) return !backup().isRunning();

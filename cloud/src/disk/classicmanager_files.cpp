@@ -30,7 +30,8 @@ QStringList idsOf(const QStringList& ids, const QStringList& paths) {
     return found;
 }
 
-// Returns Failed if the service has left out some items: after a successful copy, a caller may delete the originals.
+// Returns Failed if the service has left out some items. Otherwise a caller could take them for copied, and delete the
+// originals.
 qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     if (code != net::Success || (result.failedCatalogList.isEmpty() && result.failedContentList.isEmpty())) return code;
     CLOUD_LOG(level::critical) << " left out: catalogs = " << result.failedCatalogList
@@ -38,11 +39,12 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// Returns whether the service would put the items on the personal disk by mistake. `client` is the space whose client
-// sends the request:
-// - A family's or group's client can only name a space of its own kind or the personal disk.
-// - The personal disk's client names the target folder, but not its space. Most spaces have the same id for their root,
-//   so the service would take it for the root of the personal disk.
+// Returns whether the items would land on the personal disk instead of in the target space. `client` is the space whose
+// client sends the request:
+// - The client of a family or group can name only two targets: a space of its own kind, or the personal disk. For any
+//   other target it names the personal disk.
+// - The personal disk's client names only the target folder. The root has the same id in most spaces, so the service
+//   would take it for the root of the personal disk.
 bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
     const int to = request.destType;
     const bool isOfItsKind = to == client || (isFamilySpace(to) && isFamilySpace(client));
@@ -281,7 +283,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
     request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
     if (intoFamily) {
         for (QString& file : request.contentList)
-            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // alone, this prefix would name the whole disk
+            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // with an empty id, this would be the whole disk
         if (!m_facts.copiesAnywhere) request.catalogList = param.directoryPaths;
         for (int i = 0; m_facts.copiesAnywhere && i < request.catalogList.size(); ++i) {
             const QString path = param.directoryPaths.value(i, "/");
@@ -297,7 +299,9 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
 }
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
-    constexpr int ShortestWithFolder = 4;  // with fewer ids a path is sent whole, else without the item's own id
+    // A family's request.path is that of the item's folder. But if the item's path has fewer than four parts, the whole
+    // path is sent, with the item's own id.
+    constexpr int ShortestWithFolder = 4;
     const bool byId = isOwnSpace(param.businessType) || isFamilySpace(param.businessType);
     opCloudContentReq request;
     request.taskType = 2;
@@ -315,7 +319,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // CloudDiskManager can't move anything into the safe box by a batch task: the safe box's client refuses them all.
+    // CloudDiskManager sends a move into the safe box by the safe box's client. This client refuses all batch tasks.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

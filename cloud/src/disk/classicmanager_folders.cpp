@@ -1,4 +1,4 @@
-// Folders on this computer in which files are kept.
+// Finds or creates the local folders for downloads, for opened files and for the sync folder.
 #include <QDir>
 #include <QObject>
 
@@ -25,8 +25,8 @@ QString folderIn(const QString& parent, const QString& name) {
     return isThere && isForUs(path) ? path : QString();
 }
 
-// Uses the system's volume only if no other can be used, so that it doesn't fill up. A CloudBook has one large volume
-// for the system and for files.
+// Tries the system's volume (the first one) last, so that it doesn't fill up. But on a CloudBook it comes first: this
+// computer has one large volume for the system and for files.
 QString folderOnSomeVolume(const QString& name) {
     const QStringList volumes = getVolumeIds();
     for (int i = isVorDunaCloudBook() ? 0 : 1; i < volumes.size(); ++i) {

@@ -63,7 +63,8 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
         return REFUSED(net::Failed) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
     qint64 code = net::Failed;
     const Net client = CloudNetFactory::create(param.account, param.type, {}, &code);
-    if (!client) return code;  // not just Failed: tasks that fail for want of a login go on after the next one
+    // Don't return just Failed: if the code says that a login is missing, the task goes on after the next login.
+    if (!client) return code;
 
     FileVector page;
     QString folderPath;

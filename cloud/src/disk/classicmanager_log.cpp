@@ -19,7 +19,7 @@ const Request ToLogService = Request("ClassicManager::askLogService", "")
                                  .envelope(Request::Envelope::None)
                                  .confidential();
 
-// The signature is made from texts only. But in the body, the service wants the parameters in `numbers` as numbers.
+// Returns the request's body. All parameters are texts here, but the service wants those named in `numbers` as numbers.
 QByteArray asJson(const Params& params, const QStringList& numbers) {
     QJsonObject body;
     for (auto it = params.begin(); it != params.end(); ++it)
@@ -68,7 +68,7 @@ QString ClassicManager::getUploadLogFileUrl(const H5UploadLogParam& param) {
 int ClassicManager::uploadLogFile(H5UploadLogParam& param) {
     constexpr int Refused = -1, LastGoodCode = 299;
     param.time = QDateTime::currentMSecsSinceEpoch();
-    H5UploadLogParam request = param;  // a copy for the encoded account, because the caller may try again with param
+    H5UploadLogParam request = param;  // `param` keeps the plain account, as the caller may try again with it
     request.account = QString::fromLatin1(param.account.toUtf8().toBase64());
     const QString url = getUploadLogFileUrl(request);
     if (url.isEmpty()) return Refused;

@@ -26,7 +26,7 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
     qint64 code = net::Failed;
     const auto client = personalNet(account, code);
     if (client) code = client->delUploadtask(taskId);
-    if (code == result::UnknownToClassic) return net::Success;  // the upload has ended, maybe just now
+    if (code == result::UnknownToClassic) return net::Success;  // the upload has already ended, maybe just now
     if (code != net::Success)
         CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code
                                    << ", task uploaded was deleted failure.";
@@ -45,7 +45,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
     const bool isBoxed = file.businessType == SafeBoxSpace;
     if (!isSharedSpace(file.businessType) && !isBoxed)
         return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
-    // A page may have requested the file without naming its folder. In the safe box it can't be found then.
+    // A page may have requested the file without its folder's id. In the safe box, files can't be found without that.
     if (isBoxed && file.getpsid().isEmpty()) return result::NotInCloud;
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
     const QString folder = path.endsWith(own) ? path.chopped(own.size()) : path;
@@ -66,7 +66,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
 qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind,
                                  Files& nodes) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    // accountOf() needs one of the next two: CloudManager the id, CloudDiskManager the accountId.
+    // accountOf() needs one of these two: in CloudManager the id, in CloudDiskManager the accountId.
     folder->id = file.id.loadAcquire();
     folder->accountId = file.accountId.loadAcquire();
     folder->operType = file.operType.loadAcquire();

@@ -109,7 +109,7 @@ void TaskBook::Core::swapTasks(Core& other) {
 
 void TaskBook::Core::setId(Entry& e, int id) {
     if (byId.value(e.id) == &e) byId.remove(e.id);
-    // This set and the lists are sorted by id, so e is taken out of them before its id changes.
+    // `tops` and `lists` have sets that are sorted by id, so e is taken out of them before its id changes.
     auto& top = tops[int(e.direction)];
     const bool isListed = top.erase(&e);
     sumUpList(e, -1);
@@ -384,7 +384,7 @@ void TaskBook::Core::showIn(CloudFolder& folder, const Family& root) {
     folder.currentSize = Tally::sum(tally.bytes);
 }
 
-// ---- walks ----
+// ---- the folders above and below ----
 
 QVector<const TaskBook::Family*> TaskBook::Core::familiesFrom(const Entry& folder) {
     QVector<const Family*> found;

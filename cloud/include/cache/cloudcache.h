@@ -175,8 +175,8 @@ public:
 
     // ---- listings ----
     // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place
-    // of the first one in the whole list, counted from 1. The ids of all are added to `listed`. False: no node was
-    // added, for example because the local disk is full.
+    // of the first one in the whole list, counted from 1. Adds the ids of these nodes to `listed`. Returns false if
+    // no node was added, for example because the local disk is full.
     bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
     // Does the same for a page of the list, and deletes the nodes that were on this page before but aren't any more.
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);

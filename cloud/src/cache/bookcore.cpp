@@ -185,8 +185,8 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
     return false;
 }
 
-// Returns the top folder's key, or an empty text. On the disk, the record names the top folder. On the mounted drive it
-// follows from the folder above.
+// Returns the top folder's key, or an empty text. On the disk, the record names the top folder. On the mounted drive
+// it is found through the folder above.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
     if (shape == Shape::Tree) return task.getsourceLsid();
     const Entry* above = hidesFolders() ? find(task.getplsid()) : nullptr;

@@ -123,7 +123,7 @@ bool TaskBook::Step::takeInAgain(Entry& e) {
     return true;
 }
 
-// The row has to be written even if the record stays the same, because rowStatus() depends on isPausedFolder.
+// The row of a paused folder says "paused" (see rowStatus()). So it is written even though the record stays the same.
 void TaskBook::Step::setPausedFolder(Entry& e, bool isHeld) {
     if (!e.folder || e.isPausedFolder == isHeld) return;
     e.isPausedFolder = isHeld;
@@ -181,8 +181,8 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
     const Entry* above = core.blocker(e);
-    // The user may have paused the top folder, and then started a file in another folder there. Then blocker() finds
-    // nothing, but the task's own folder is still paused. So the task is paused, too.
+    // blocker() doesn't find every paused folder. For example, if the user has paused the top folder and then started a
+    // file in one folder there, the other folders are still paused. So new tasks in them are paused here.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
@@ -642,8 +642,8 @@ void TaskBook::Step::start(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     changed(named);
-    // Start the folders above before the long work below, which may release the mutex in between. Then tasks that other
-    // threads add meanwhile aren't paused, and a new pause of these folders isn't undone.
+    // Start the folders above first, because the long work after this may release the mutex in between. What other
+    // threads add then isn't paused. And if the user pauses these folders again, that pause stays.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
             // On the mounted drive isPausedFolder stays, so that files which a scan still finds there are paused.
@@ -710,7 +710,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    // 0: unknown. If folders were stopped, the total that the service has told can't be used, as it includes them.
+    // 0: unknown. If folders were stopped, the known total can't be used, as it includes them.
     f.expectedBytes =
         tally.folders[Counted::Stopped] || core.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);

@@ -21,7 +21,7 @@ public:
 
     // Has these fields of the task's row written. atOnce: the step doesn't end before that is done.
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
-    void changed(const Entry& e);  // when the step ends, the top folder is rolled up
+    void changed(const Entry& e);  // e's top folder is rolled up when the step ends
 
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);

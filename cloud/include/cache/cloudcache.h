@@ -3,8 +3,8 @@
 // id of its row in CloudDb.
 //
 // A node is read from the table at its first use, and stays in memory until it is removed. So all callers get the same
-// record. They may read a record, but change it only through this class, which keeps record, table and lists of
-// children in step. Any thread may call any member. No member throws.
+// record. They may read a record, but change it only through this class, which also updates the table and the lists
+// of children. Any thread may call any member. No member throws.
 //
 // The root of the tree has the id -2 and no row. Its children are the accounts (type 100). Each account has a node for
 // its drive (type -1) and one that contains its transfer lists (103). A host can add nodes for the account's groups
@@ -35,12 +35,12 @@ public:
     NodePtr at(int id, bool keep = true) const;
     QList<NodePtr> at(const QVector<int>& ids) const;  // those that are in memory come first
     bool isCache(int id) const;
-    // Keeps the record of a node that has a row. If another record of this node is in memory already, that one stays.
+    // Keeps the record in memory, unless the node has another one there already. The node must have a row.
     bool addCache(NodePtr node);
     bool addCache(const QList<NodePtr>& nodes);
-    // Returns a node with this sid, or with this MD5 if `field` is CloudDb::MD5. It is searched among the children of
-    // the parent, with anyDepth in everything below it. The parent -1 means the whole tree, except folders in transfer
-    // lists.
+    // Returns a node that has `text` as its sid, or as its MD5 if `field` is CloudDb::MD5. Searches the children of the
+    // parent, with anyDepth everything below it. If parentId is -1, searches the whole tree, except the folders in
+    // transfer lists.
     NodePtr atBySid(const QString& text, int parentId, bool keep, int field, bool anyDepth) const;
     // Searches in the same way for any field, but only in the table: it misses changes that aren't written yet.
     NodePtr findFB(int parentId, int field, const QVariant& value, bool anyDepth) const;
@@ -50,7 +50,7 @@ public:
     QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;  // never one in a transfer list
     // Returns the child that stands for the same file or folder of the service, and for the same revision.
     NodePtr childLike(const CloudFileBase& node, int parentId) const;
-    int childFolder(int parentId, const QString& name) const;  // fast, as the table has an index for it
+    int childFolder(int parentId, const QString& name) const;  // fast, as the table has an index for folders' names
 
     // ---- the fixed folders of an account; `id` is any node of this account ----
     QSharedPointer<CloudAccount> getAccountFolder(int id) const;
@@ -70,7 +70,7 @@ public:
     int getDownloadList(int id) const;
     int getFinishList(int id) const;
 
-    // ---- as a tree ----
+    // ---- parents and children ----
     int childNumber(int id) const override;
     int childAt(int id, int row) const override;
     int parent(int id) const override;
@@ -94,7 +94,7 @@ public:
     int modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer);
     // Updates a node from a record that the service has listed. `transaction` has no effect.
     int modify(int id, NodePtr node, bool transaction);
-    void refreshModifyCache();            // writes the changes that are still due
+    void refreshModifyCache();            // writes all changes that were deferred or couldn't be written
     void setStatus(int id, int status);   // in memory only
     void setSeqNo(const QString& seqNo);  // the batch number of all nodes that are read from now on
 
@@ -175,8 +175,8 @@ public:
 
     // ---- listings ----
     // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place
-    // of the first one in the whole list, counted from 1. The ids of all are added to `listed`. False: no node was
-    // added, for example because the local disk is full.
+    // of the first one in the whole list, counted from 1. Adds the ids of these nodes to `listed`. Returns false if
+    // no node was added, for example because the local disk is full.
     bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
     // Does the same for a page of the list, and deletes the nodes that were on this page before but aren't any more.
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);

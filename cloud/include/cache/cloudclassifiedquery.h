@@ -24,7 +24,7 @@ class CLOUD_API CloudClassifiedQuery : public Singleton<CloudClassifiedQuery> {
     friend class Singleton<CloudClassifiedQuery>;
 
 public:
-    // goesOn: the files were kept from an earlier query, and no answer of the service has replaced them yet.
+    // goesOn: the files come from an earlier query and may be outdated. The service hasn't answered the new one yet.
     using OnPage = std::function<void(QVector<CloudFile2>& files, bool goesOn)>;
 
     void initAccount(const QString& account);  // loads its files from the database

@@ -2,7 +2,7 @@
 // The transfer tasks of the disk (personal disk, families, groups, safe box) for the account that is logged in.
 //
 // Callers find a task by its lsid or by the id of its row. They may read the record, but change it only through this
-// class, which keeps record, counters and table in step. A new task has its lsid at once, but gets its id when its row
+// class, which also updates the counters and the table. A new task has its lsid at once, but gets its id when its row
 // is written.
 //
 // The tasks are in a task book (cache/taskbook.h), which decides who may work on them. Any thread may call any member.
@@ -47,8 +47,8 @@ public:
     bool hasDownloadTaskSeqNo() const;
 
     // ---- making tasks ----
-    // `era` is the era of the request or scan that makes the task. If it is over, the task isn't added to the book.
-    // makeUploadNode() then returns null, but makeBlockUploadNode() still returns the record.
+    // `era` is the era of the request or scan that makes the task. If this era is over, the task isn't added to the
+    // book. makeUploadNode() then returns null, but makeBlockUploadNode() still returns the record.
     // flag: makeUploadNode() also stores the row, a little later. Otherwise the caller has to store it.
     QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath, const QString& psid,
                                                  int businessType, const QString& seqNo,

@@ -109,7 +109,7 @@ void TaskBook::Core::swapTasks(Core& other) {
 
 void TaskBook::Core::setId(Entry& e, int id) {
     if (byId.value(e.id) == &e) byId.remove(e.id);
-    // This set and the lists are sorted by id, so e is taken out of them before its id changes.
+    // `tops` and `lists` have sets that are sorted by id, so e is taken out of them before its id changes.
     auto& top = tops[int(e.direction)];
     const bool isListed = top.erase(&e);
     sumUpList(e, -1);
@@ -185,8 +185,8 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
     return false;
 }
 
-// Returns the top folder's key, or an empty text. On the disk, the record names the top folder. On the mounted drive it
-// follows from the folder above.
+// Returns the top folder's key, or an empty text. On the disk, the record names the top folder. On the mounted drive
+// it is found through the folder above.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
     if (shape == Shape::Tree) return task.getsourceLsid();
     const Entry* above = hidesFolders() ? find(task.getplsid()) : nullptr;
@@ -384,7 +384,7 @@ void TaskBook::Core::showIn(CloudFolder& folder, const Family& root) {
     folder.currentSize = Tally::sum(tally.bytes);
 }
 
-// ---- walks ----
+// ---- the folders above and below ----
 
 QVector<const TaskBook::Family*> TaskBook::Core::familiesFrom(const Entry& folder) {
     QVector<const Family*> found;

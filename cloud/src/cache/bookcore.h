@@ -14,17 +14,17 @@
 
 // What one task adds to the sums and pages of the folders above it.
 struct Counted {
-    // part is a FolderStatsCounter::Kind, or Stopped. FolderStatsCounter counts stopped tasks as finished.
+    // part is a FolderStatsCounter::Kind, or Stopped, which that enum doesn't have.
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
     int part = FolderStatsCounter::Waiting;
     // A file that waits to be uploaded although it has an error: a host may write that.
     bool isStray = false;
     bool isPausing = false;
-    bool isLimited = false;       // it counts against the limit of uploads
-    bool isOpenDownload = false;  // it counts against the limit of downloads
+    bool isLimited = false;       // it counts for the limit of uploads (base/limits.h)
+    bool isOpenDownload = false;  // it counts for the limit of downloads
     bool isListed = false;        // finishedPage() shows it
     bool isMadeFolder = false;    // an upload's folder that the service has
-    int place = Hidden;           // its group in the pages of its folder, see placeOf()
+    int place = Hidden;           // decides where its folder's pages show it, see placeOf()
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
         return part == o.part && isStray == o.isStray && isPausing == o.isPausing && isLimited == o.isLimited &&
@@ -81,7 +81,7 @@ struct TaskBook::Entry {
     QString lsid;
     uint pathKey = 0;
     uint contentKey = 0;
-    uint startTime = 0;  // in seconds
+    uint startTime = 0;  // in seconds since 1970
     int id = -1;
     Direction direction = Direction::Up;
     bool isMade = false;          // the folder exists: an upload's at the service, a download's on the local disk
@@ -91,7 +91,7 @@ struct TaskBook::Entry {
     bool isAtTop = true;          // no folder is above it
     bool isLeftOut = false;       // an upload that was stopped individually: its size no longer counts in its folder
     bool isParked = false;        // it waits for its folder and is on no queue
-    bool isHiddenByPath = false;  // shownByPath() doesn't return it
+    bool isHiddenByPath = false;  // a host has hidden it from shownByPath()
     QString parkedBelow;          // if it is parked: the key of the folder that it waits for
     Counted counted;
     pages::Standing standing;  // in the lists that the user sees
@@ -129,9 +129,9 @@ struct TaskBook::Stretch {
 struct TaskBook::Family {
     QString lsid;
     Entry* folder = nullptr;
-    Entry *first = nullptr, *last = nullptr;                  // the tasks directly in it, as they were added
+    Entry *first = nullptr, *last = nullptr;                  // the tasks directly in it, in the order they were added
     std::list<Stretch> stretches;                             // the same list in parts
-    Places places{};                                          // of all stretches together
+    Places places{};                                          // how many tasks of this list have each place
     Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in the same list, in the same order
     Family *previousFolder = nullptr, *nextFolder = nullptr;  // its neighbours in the parent's list of folders
     // How many of the pointers Entry::own, parent and root lead here. When the last one goes, the family is deleted.
@@ -206,19 +206,19 @@ struct TaskBook::Core {
     QHash<QString, TaskRun*> runs;  // a run may outlive its task's entry
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
-    QHash<Qt::HANDLE, int> waitingThreads;  // threads in awaitRuns(), each with the number of its calls
+    QHash<Qt::HANDLE, int> waitingThreads;  // threads that are in awaitRuns() now: others don't wait for their runs
     QSet<QString> askedScans;               // folders whose scan was asked for but hasn't begun
     Side sides[2];
     bool uploadsArePaused = false;     // the gate PauseUploads is shut
     bool isLoading = false;            // the gate Loading is shut
-    quint64 steps = 0, exchanges = 0;  // exchanges: how often all entries were replaced by others
+    quint64 steps = 0, exchanges = 0;  // exchanges: how often all entries were replaced
     QSet<QString> commanded;           // folders in which a long command hasn't reached every task yet
     int longCommands = 0;              // commands that have released the mutex and aren't done yet
     int waitingClears = 0;             // calls of clear() that wait for the end of those commands
     std::condition_variable_any commandEnded;
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
-    Tasks recordsOf(Direction direction) const;  // returns the records of the tasks in tops
+    Tasks recordsOf(Direction direction) const;  // of the tasks at the top; on the mounted drive, of all tasks
     Entry* onItsWay(const CloudFileBase& asked) const;
     const Entry* newest(int accountId, const QString& localPath, const QString& seqNo, const QString& parent) const;
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
@@ -256,15 +256,15 @@ struct TaskBook::Core {
     bool list(Entry& e);       // does the same as count() for the lists that the user sees
     void reopen(Entry& root);  // a finished folder waits again, as there is more to do in it
 
-    // ---- walks, breadth first ----
+    // ---- the folders above and below ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
-    static QVector<Entry*> below(const Entry& folder);
-    static bool isStopped(const Entry* folder);  // true if this folder or one above it is stopped
+    static QVector<Entry*> below(const Entry& folder);                // level by level
+    static bool isStopped(const Entry* folder);                       // true if this folder or one above it is stopped
     // Returns the nearest folder above that keeps the task from running: it is paused, or couldn't be made at the
     // service. Returns null if there is none.
     Entry* blocker(const Entry& e) const;
-    // On the mounted drive, a folder's isPausedFolder only pauses tasks that are new in it or begin again. Returns
-    // whether that holds for this task. On the other drives returns false: there, blocker() finds paused folders.
+    // On the mounted drive, returns whether the task's folder is paused: then a task that is new or begins again is
+    // paused at once. On the other drives returns false, because there blocker() finds paused folders.
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
     // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a bad name gives a

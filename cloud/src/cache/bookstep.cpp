@@ -25,7 +25,7 @@ TaskBook::Step::~Step() {
         Entry* const root = core.find(lsid);
         if (!root || root->isOver()) continue;
         askScan(*root);
-        root->queuedIn = 0;  // queue it again: this step may have queued it before, but not for a scan
+        root->queuedIn = 0;  // or queue() would skip the folder if this step has queued it before
         queueWhenReady(*root);
     }
     for (const QString& lsid : qAsConst(m_roots))
@@ -34,12 +34,12 @@ TaskBook::Step::~Step() {
             core.list(*root);
         }
     TaskStore& store = core.store;
-    store.rows().note(m_notes);  // before the mutex is free: a flush() by another thread has to write them, too
+    store.rows().note(m_notes);  // before the mutex is free, so that a flush() by another thread writes these rows, too
     if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
-    // A user's command writes the rows of folders first: if the process is killed in the middle, load() applies them to
-    // the rest. Other steps write the end of a top folder after its contents. Otherwise its row could say "finished"
-    // while files in it still wait, and after a kill nobody would continue them.
+    // A user's command writes the rows of folders first: if the process is killed in the middle, load() applies a stop
+    // to the rest, on the disk also a pause. Other steps write a finished top folder after its contents. Otherwise its
+    // row could say "finished" while files in it still wait, and after a kill nobody would continue them.
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByUser) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
@@ -90,7 +90,8 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
     const bool isSameButState = e.record->error == error && isSameStage;
     if (e.record->status == status && isSameButState) return;
-    // A file's row needn't tell waiting, running and sent apart: after a restart the file waits in any case.
+    // After a restart, a file that was waiting, running or sent waits anyway. So changes between these states needn't
+    // be written.
     const bool isKnown = !e.folder && core.hasFolders() && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
     e.record->status = status;
     e.record->error = error;
@@ -115,14 +116,14 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// If the last scan couldn't list this folder, the next one may try again. Returns true in this case.
+// If a scan has failed to list this folder, lets the next scan try again and returns true.
 bool TaskBook::Step::takeInAgain(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
     setScan(e, core.hidesFolders() ? SCAN_COMPLETE : SCAN_DUE);
     return true;
 }
 
-// The row has to be written even if the record stays the same, because rowStatus() depends on isPausedFolder.
+// The row of a paused folder says "paused" (see rowStatus()). So it is written even though the record stays the same.
 void TaskBook::Step::setPausedFolder(Entry& e, bool isHeld) {
     if (!e.folder || e.isPausedFolder == isHeld) return;
     e.isPausedFolder = isHeld;
@@ -159,8 +160,8 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         if (core.isStopped(parent)) return false;
     }
     Entry* const known = core.find(lsid);
-    // Downloads, and uploads requested at the top, may be on their way already. Other uploads come from a host, which
-    // looks for known tasks itself, or from a scan, which knows what it has found.
+    // Refuse a second task for the same transfer. Uploads that a scan has found or a host adds aren't checked here: the
+    // scan or the host has looked for known tasks itself.
     const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
     if (!known && isAskedFor && core.onItsWay(*task)) return false;
     if (known) core.erase(*known);
@@ -172,16 +173,16 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         e.record->scanFinished = e.isRoot() && era.number ? SCAN_DUE : SCAN_COMPLETE;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = SCAN_DUE;
-    // The user may have clicked "pause all" since the request began. That applies to tasks without a folder. Other
-    // tasks follow their folder.
+    // If the user has clicked "pause all" since the request began, a task at the top is paused. A task in a folder is
+    // paused if its folder is.
     const bool isAskedBefore = !parent && era.number && era.click != core.side(direction).click;
     if (core.comesHeld(e) || (isAskedBefore && core.side(direction).isAllPaused)) {
         setPausedFolder(e, true);
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
     const Entry* above = core.blocker(e);
-    // The task's folder can still be paused although no folder above it is: for example, the user has paused the top
-    // folder, and then started a file in another folder there.
+    // blocker() doesn't find every paused folder. For example, if the user has paused the top folder and then started a
+    // file in one folder there, the other folders are still paused. So new tasks in them are paused here.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
@@ -201,13 +202,14 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (!core.find(task->getlsid())) loaded.append(&core.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
-        // Lists don't show tasks with STATUS_NONE.
+        // Lists don't show tasks with STATUS_NONE, so such a task waits from now on.
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
         // A top folder that has failed in part has no error either, but nobody has paused it.
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
         e->isPausedFolder = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
-        // Only the row says "paused". The folder itself is finished or waits, and isPausedFolder remembers the pause.
+        // The row of this folder says "paused". In memory its state is finished or waiting instead, and isPausedFolder
+        // remembers the pause.
         if (e->isPausedFolder && (isThere || core.hidesFolders())) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             core.count(*e);
@@ -227,14 +229,14 @@ void TaskBook::Step::load(const Tasks& tasks) {
             e->isLeftOut = true;
             core.count(*e);
         }
-        // The row says that the folder was made, but has no id. So the folder is made again. Otherwise nobody would
+        // The row says that the folder was made, but has no sid. So the folder is made again. Otherwise nobody would
         // queue what waits in it.
         const bool isLost = e->folder && e->direction == Direction::Up && !e->isMade && root && !root->isOver() &&
                             e->state() == task::State::Finished;
         if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) backToWaiting(*e);
     }
-    // The process may have ended before the rows below a stopped or paused folder were written. So these tasks follow
-    // their folder now.
+    // The process may have ended before the rows below a folder were written. So if the folder is stopped, what lies in
+    // it is stopped now. On the disk, the same goes for a paused folder and a failed top folder.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
         const bool isHeld = folder->isPausedFolder || (folder->isRoot() && folder->state() == task::State::Held);
@@ -244,7 +246,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
                 // Don't copy the folder's state: a paused folder that exists is Finished here.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (!core.hidesFolders()) return;  // on the disk, showCounters() does the rest
+    if (!core.hidesFolders()) return;  // on the disk, showCounters() does this later
     for (const auto& [lsid, root] : core.roots) {
         root->own->isShown = true;
         core.show(*root->own);
@@ -269,7 +271,8 @@ void TaskBook::Step::readNotes(Entry& root) {
 }
 
 void TaskBook::Step::putIn(Step& made) {
-    // These tasks were added since clear(). They are few, and newer than the same tasks from the rows.
+    // This book has only the few tasks that were added since clear(). They replace the same tasks from the rows, which
+    // are older.
     for (const auto& [lsid, known] : core.entries) {
         if (Entry* const row = made.core.find(lsid)) made.core.erase(*row);
         Entry& e = made.core.insert(known->record);
@@ -430,8 +433,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
 
 void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
-        // A file of the mounted drive may still be known after the user has cleared it from the list. Then it is
-        // stopped, but has the stage of a finished file.
+        // On the mounted drive, a finished file may become "stopped" when the user removes it from the list. Its stage
+        // still shows that it had arrived.
         const bool isCleared = core.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
@@ -468,7 +471,7 @@ void TaskBook::Step::loseElsewhere(Entry& e) {
     const Entry* above = core.find(e.record->getplsid());
     if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
     if (e.state() == State::Stopped || core.topOf(e).isOver()) return;
-    lose(e);  // before its contents, or these would take the old id from it
+    lose(e);  // before loseBelow(), or the uploads in this folder would get its old id again
     if (e.folder) loseBelow(e, true);
 }
 
@@ -495,7 +498,7 @@ void TaskBook::Step::bringAnew(Entry& e) {
     if (TaskRun* run = e.folder || download ? nullptr : core.runs.value(e.lsid)) run->m_isUploadAskedAgain = true;
     if (!e.isOver() || core.runs.contains(e.lsid)) return;
     const Entry* root = core.rootOf(e);
-    // Below a stopped folder, or if the top folder has ended, the task would wait for ever.
+    // Don't let the task wait again below a stopped folder or a top folder that is over: nobody would transfer it.
     if (core.isStopped(core.parentOf(e)) || (root && root->isOver())) return;
     e.pending = Pending::None;  // an older command that is still under way no longer applies to it
     e.commandedIn = m_number;
@@ -572,7 +575,8 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
     core.commanded.insert(lsid);
-    // Writes the folders' rows now: if the process is killed in the middle, load() applies them to the rest.
+    // Writes the folders' rows now: if the process is killed in the middle, load() applies a stop to the rest, on the
+    // disk also a pause.
     if (m_isByUser) {
         Tasks folders;
         for (const Entry* e = &folder; e; e = core.parentOf(*e)) folders.append(e->record);
@@ -593,7 +597,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
-        // The next login would start what has failed for want of a login. A pause by the user prevents that.
+        // The next login starts all tasks that have a login error. So a task loses this error when the user pauses it.
         const bool hasWaitedForLogin = m_isByUser && task::isOfLogin(e.record->error);
         if (core.isHidden(e)) {
             // A row can't show both the login error and the pause, so the error is removed.
@@ -638,11 +642,11 @@ void TaskBook::Step::start(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     changed(named);
-    // The folders above come first, because a long command releases the mutex later. What other threads add to these
-    // folders meanwhile isn't paused. And if the user pauses these folders again meanwhile, that pause stays.
+    // Start the folders above first, because the long work after this may release the mutex in between. What other
+    // threads add then isn't paused. And if the user pauses these folders again, that pause stays.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
-            // On the mounted drive isPausedFolder stays: it is for files that are still to be found.
+            // On the mounted drive isPausedFolder stays, so that files which a scan still finds there are paused.
             if (!core.hidesFolders()) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }
@@ -662,8 +666,8 @@ void TaskBook::Step::cancel(Entry& named) {
     if (named.folder) m_commanded.insert(named.lsid);
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = core.rootOf(named);
-    // A download's folder, on the mounted drive also an upload's, can be finished while the scan still finds files for
-    // it. Then it has to be stopped, too.
+    // Finished folders are stopped, too, if the scan may still find files for them. Otherwise these files would be
+    // transferred. Uploads to the disk rarely need this, because their folders are made after the scan.
     const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || core.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
@@ -672,11 +676,11 @@ void TaskBook::Step::cancel(Entry& named) {
         core.askedScans.remove(e.lsid);
         revoke(e.lsid);
     });
-    // If nothing unfinished is left in the top folder, it may have to be stopped as well.
+    // If nothing unfinished is left in the top folder, it is stopped as well, unless rollUp() will finish it.
     Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
-    const bool endsByItself = root->isMade && (core.hidesFolders() || hasArrived);  // rollUp() will finish it
+    const bool endsByItself = root->isMade && (core.hidesFolders() || hasArrived);
     if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 
@@ -706,7 +710,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    // The service's total includes stopped tasks, so it can't be used if folders were stopped. 0: unknown.
+    // 0: unknown. If folders were stopped, the known total can't be used, as it includes them.
     f.expectedBytes =
         tally.folders[Counted::Stopped] || core.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);

@@ -21,7 +21,7 @@ public:
 
     // Has these fields of the task's row written. atOnce: the step doesn't end before that is done.
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
-    void changed(const Entry& e);  // when the step ends, the top folder is rolled up
+    void changed(const Entry& e);  // e's top folder is rolled up when the step ends
 
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);
@@ -32,13 +32,13 @@ public:
     bool add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
     void readNotes(Entry& root);  // reads rows of an older version, which scanned each folder separately
-    void putIn(Step& made);       // moves the tasks of a separate book, which `made` has loaded, into this book
-    // Keeps this step from writing records that aren't in `book`, which has newer ones of the same tasks.
+    void putIn(Step& made);       // moves the tasks that `made` has loaded into this book
+    // Drops the writes for records that aren't in `book`: it has newer records of these tasks.
     void keepRowsOf(const Core& book);
 
     // ---- queueing what is ready ----
     void queueWhenReady(Entry& e);
-    void askScan(Entry& folder);  // a scan that is under way may have missed a change, so another one follows
+    void askScan(Entry& folder);  // asks for a scan; if one is under way, another one follows it
     void queueBelow(const Entry& folder);
     void queueWanted(Direction direction);
     // These three are for uploads that wait for their folder.
@@ -52,12 +52,12 @@ public:
     // Call this when the file has arrived or the folder exists. A top folder goes on until its files have ended.
     void finish(Entry& e, TaskStage stage);
     void fail(Entry& e, qint64 code, int stage);
-    // Puts the top folder into the list of finished tasks, even if the user has cleared it from there.
+    // Puts e's top folder into the list of finished tasks, even if the user has removed it from there.
     void showEnded(Entry& e);
     // Call this when the folder has vanished at the service: files that had arrived in it are uploaded again.
     void loseBelow(Entry& folder, bool isMoved);
     void lose(Entry& e);                // starts it from the beginning, without the ids that it had at the service
-    bool isLost(const Entry& e) const;  // returns whether this folder, or the one the file was sent to, is gone
+    bool isLost(const Entry& e) const;  // whether e is a folder that is gone, or a file that was sent to such a folder
     void loseElsewhere(Entry& e);  // calls lose() if its folder has been moved at the service since it was sent there
     void bringAnew(Entry& e);
     void beginAnew(Entry& e);  // transfers it again from the first byte
@@ -68,7 +68,7 @@ public:
     // A command marks its tasks first (claim()) and then handles one after the other. Meanwhile a newer command may
     // take over a task, unless it is weaker (see Pending). In long lists the mutex is released for a moment every 5000
     // tasks. Entries may be deleted then, so look them up again.
-    bool claim(Entry& e);  // marks it for this command; false: a stronger command or a stop still has to handle it
+    bool claim(Entry& e);  // marks e for this command, unless a stronger one or a stop still has to reach it
     template <class Work>
     void each(const Keys& keys, Work work) {
         for (const QString& lsid : keys)
@@ -78,8 +78,8 @@ public:
     void hold(Entry& e, qint64 reason = task::Ok);  // reason: the error that the tasks get; with Ok they are paused
     void start(Entry& e);
     void cancel(Entry& e);
-    // Returns whether a pause or a stop can have an effect. It has none if the file or the top folder has ended. Below
-    // any other finished folder there may still be work.
+    // Returns false if a pause or a stop comes too late: e is a file or a top folder and is over, or its top folder is
+    // over. Any other finished folder may still contain unfinished files.
     bool isCommandable(const Entry& e) const;
 
     // ---- top folders ----

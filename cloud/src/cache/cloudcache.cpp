@@ -52,7 +52,8 @@ CloudCache::~CloudCache() { refreshModifyCache(); }
 // ---- reading nodes ----
 
 CloudCache::NodePtr CloudCache::newerThanRow(int id) const {
-    const NodePtr task = m_entries->book().at(id);  // a transfer's task and node share one record
+    // If the node has a transfer task, return the task's record: both have to share one record.
+    const NodePtr task = m_entries->book().at(id);
     return task ? task : m_state->dueNode(id);
 }
 
@@ -241,7 +242,7 @@ int CloudCache::getUploadList(int id) const { return idOf(getUploadListFolder(id
 int CloudCache::getDownloadList(int id) const { return idOf(getDownloadListFolder(id)); }
 int CloudCache::getFinishList(int id) const { return idOf(getFinishListFolder(id)); }
 
-// ---- as a tree ----
+// ---- parents and children ----
 
 int CloudCache::childNumber(int id) const {
     const auto folder = getCloudFolderById(id);
@@ -338,6 +339,6 @@ QList<int> CloudCache::activeAccountsId() const {
 
 QString CloudCache::accountDataPath(const QString& accountName) const {
     const QString folder = StorageDir() + "/cloud/" + safeLocalName(accountName);
-    makePrivateFolder(folder);  // hosts can keep thumbnails of the user's files there
+    makePrivateFolder(folder);  // private, as hosts can keep thumbnails of the user's files there
     return folder;
 }

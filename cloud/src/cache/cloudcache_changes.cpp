@@ -35,8 +35,8 @@ Assigned assign(CloudFileBase& node, int field, const QVariant& value) {
     return treeNodes().assign(node, field, value);
 }
 
-// If the task book counts or copies this field, returns the task's field of the same name, else NoSelector. In
-// transfers, such a field is changed through the book.
+// The task book keeps copies or sums of some fields of a transfer, so these have to be changed through the book.
+// Returns the number of such a field in CloudDiskDb, and NoSelector for all other fields.
 int taskFieldOf(int field) {
     switch (field) {
         case CloudDb::status: return CloudDiskDb::status;
@@ -248,7 +248,7 @@ bool CloudCache::move(const QVector<int>& ids, int newParentId) {
 
 // ---- removing ----
 
-// Writes all changes first, because the next record of such a node is read from its row.
+// Removes nodes from memory. If they are needed again, they are read from their rows, so all changes are written first.
 void CloudCache::drop(const QVector<int>& ids) {
     refreshModifyCache();
     m_state->drop(ids);
@@ -302,6 +302,6 @@ void CloudCache::forget(const QVector<int>& all, bool withDescendants) {
 void CloudCache::clearAll() {
     refreshModifyCache();
     m_entries->clear();
-    m_entries->rows().flush();  // clear() has waited for long commands, which may have changed more
+    m_entries->rows().flush();  // writes what long commands have changed while clear() waited for them
     m_state->clear();
 }

@@ -26,7 +26,7 @@ int CloudCache::makeFolder(int parentId, int type, const QString& name) {
     return folder->id;
 }
 
-// Creates the account's fixed folders that don't exist yet. Older versions made fewer of them.
+// Creates the account's fixed folders that don't exist yet. An old account may lack some, as older versions made fewer.
 void CloudCache::setUpAccount(int account) {
     const NodePtr drive = at(find(account, DriveNode, false));
     if (!drive)

@@ -125,7 +125,7 @@ CloudCache::NodePtr CloudCache::State::dueNode(int id) const {
     QReadLocker locked(&lock);
     const NodePtr node = due.changes.value(id).node;
     if (!node || node->id != id) return {};
-    // A folder of the tree has lists of children, which have to be read from the table.
+    // Returns null for a folder that isn't a transfer: its lists of children have to be read from the table.
     const bool hasLists = node->nodeType == NodeFolder && node->operType == OperUnknown;
     return hasLists ? NodePtr() : node;
 }

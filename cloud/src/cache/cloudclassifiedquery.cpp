@@ -14,7 +14,7 @@ using Found = QVector<CloudFile2>;
 
 constexpr int contentTypes[] = {Find::Pictures, Find::Videos, Find::Music, Find::Documents};
 constexpr int PageSize = 100;
-constexpr int MostAtFirst = 400;  // a request for the first page goes on until it has so many files
+constexpr int MostAtFirst = 400;  // for the first page, the service is asked until it has sent this many files
 constexpr int NumbersAtOnce = 200;
 
 bool isSameQuestion(const Find& a, const Find& b) {
@@ -59,7 +59,7 @@ struct CloudClassifiedQuery::Kind {
     Find at;                  // the last question, and where its list continues
     Found first;              // the first files of that list
     Found ahead;              // files for the next page
-    bool isReplaced = false;  // false from a request for the first page until the service has answered it
+    bool isReplaced = false;  // false: the service hasn't answered the last request for the first page
     std::shared_ptr<Running> running;
     Bell bell;  // rings when a query has ended
 
@@ -131,8 +131,8 @@ void CloudClassifiedQuery::initAccount(const QString& account) {
     m_isLoaded.ring();
 }
 
-// Prepares `ahead`, the files that this call can deliver at once. For a new question there are none. If the last
-// question is asked again from its first page, these are all files that were kept.
+// Prepares `ahead`, the files that this call can deliver at once: for a new question none, for the first page all that
+// were kept from the last query, for a later page what `ahead` has already.
 void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
     std::unique_lock lock(kind.mutex);
     isFirstPage = question.startNumber <= 1;
@@ -176,8 +176,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     const int wanted = isFirstPage ? MostAtFirst : PageSize;
     Found files;
     qint64 code = net::Success;
-    // If the first page got its files from memory, all new files count as delivered. They are kept for the next request
-    // for this page.
+    // If the caller has already got the first files from memory, all new files count as delivered: none of them is kept
+    // for the next page.
     int delivered = !isDue && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
     const auto deliverPage = [&] {
         Found page = files.mid(0, PageSize);
@@ -201,8 +201,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     return net::Success;
 }
 
-// Delivers files that another call has just fetched for the same question. A later page gets those that are kept for it
-// (`ahead`), the first page gets the rest. Returns false if a query with another question has replaced the files.
+// Delivers files that another call has just fetched for the same question: for a later page those in `ahead`, for the
+// first page all others. Returns false if a query with another question has replaced the files.
 bool CloudClassifiedQuery::Query::share() {
     if (!isWanted()) return true;
     Found files;

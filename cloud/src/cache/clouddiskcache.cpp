@@ -7,8 +7,8 @@
 #include "cache/taskkeys.h"
 #include "clouddiskcache_state.h"
 
-// An lsid begins with the time. So tasks that are made together are also neighbours in the indexes of the task table,
-// which makes these faster. The rest are 72 bits of a UUID, of which 70 are random.
+// An lsid begins with the time. So tasks that are made together are neighbours in the indexes of the task table, and
+// the database finds and writes them faster. The rest is the end of a UUID, with 70 random bits.
 QString newTaskLsid() {
     constexpr int Digits = 32, DigitsOfTime = 14;
     const auto time = std::chrono::system_clock::now().time_since_epoch();

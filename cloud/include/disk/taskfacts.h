@@ -22,17 +22,18 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
 
 // Notes in a file's task when its local folder was created. If another folder has the same path later, this time tells
-// them apart. The folder's own task gets the time, too, if an older version has stored it without.
+// them apart. If the folder's own task lacks this time, it gets it, too.
 void noteFolder(TaskStore& store, CloudFile& upload);
 
-// ---- Uploads whose answer may have got lost
-// If the service knows the content, it creates the file as soon as it is asked, even if the answer gets lost. So
-// keepAnnounced() stores the digests with the tasks before the request goes out. It returns the lsids of uploads that
-// mustn't be requested yet: an older request may have created their files with another content.
+// ---- Requests whose answer may get lost
+// If the service knows a file's content, the request for its upload creates the file at once. If the answer gets lost,
+// the file is found by its digest. So keepAnnounced() stores the digests in the tasks' rows before the request is sent.
+// It returns the lsids of uploads that can't be requested yet, because an older request may have created their files
+// with other content.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
 // Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);
-// Returns whether an older request may have created the file with another content than the local file has now.
+// Returns whether an older request may have created the file with content that the local file no longer has.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
 // Returns whether another upload task has this id at the service. Two uploads may create files or folders of the same
 // name, and each task has to keep its own.

@@ -19,15 +19,15 @@ public:
     // Returns 0 or RapidUpload for success. With RapidUpload, the service had the content, and no bytes were sent. Any
     // other code tells why the upload has failed.
     qint64 go();
-    // Does the same, but stops before the first byte is sent. Another run of the task sends the bytes.
+    // Like go(), but stops before the first byte is sent. Another run of the task sends the bytes.
     qint64 prepare();
     bool isAtService() const { return m_isAtService; }  // true: nothing is left to send or to report
 
 protected:
     UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
 
-    // Continues the upload that the task's record names. The local file still has that upload's content. If there is
-    // nothing to continue, saysForgotten() is true for the returned code.
+    // Continues the upload that the task's record names. Called only if the local file still has that upload's content.
+    // If there is nothing to continue, saysForgotten() is true for the returned code.
     virtual qint64 resume() = 0;
     virtual qint64 create() = 0;  // begins a new upload
     // True if create() repeats its request by itself. False: if the service doesn't answer, go() makes another attempt.
@@ -35,8 +35,8 @@ protected:
     // Sends what resume() or create() has prepared, and returns the result of the transfer.
     virtual qint64 send() = 0;
     virtual void forget() = 0;  // makes the next start begin a new upload
-    // Returns whether the local file still has the upload's content: maybe only its date has changed. Makes the digest
-    // and compares it by keepIfSame().
+    // Called if the local file's stamp has changed. Returns whether its content is still the same: makes the digest and
+    // compares it by keepIfSame().
     virtual bool hasSameContent() = 0;
     // Returns whether this code from resume() or send() means that there is no upload to continue. From create(), the
     // same code can mean that the target folder is missing.
@@ -49,8 +49,8 @@ protected:
     // Returns whether the local file's digest is still the known one. `now` is the present digest, or empty if it
     // couldn't be made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
-    // Sends a request, with several tries if it is repeatable. So if the service can't be reached or refuses, go()
-    // normally makes no further attempt.
+    // Sends a request, with several tries if it is repeatable. That is enough: if the service can't be reached or
+    // refuses, go() normally makes no further attempt.
     qint64 ask(const std::function<qint64()>& request);
     bool hasChanged();                 // true if the local file has changed since it was measured, or is gone
     void countAnew() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more

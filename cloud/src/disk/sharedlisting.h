@@ -18,8 +18,8 @@ bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
 using SharedPage = std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
 
-// Collects the pages of a folder. If something is added or deleted between two requests, other entries move to another
-// page, and appear twice or never.
+// Collects the pages of a folder's list, and notices if entries have moved to another page. That happens if something
+// is added or deleted between two requests. Then some entries appear twice or never.
 class PagedNodes {
 public:
     void add(const QVector<QSharedPointer<CloudFileBase>>& page, int total);
@@ -34,8 +34,8 @@ private:
     int m_total = -1, m_pagesWithoutNews = 0;
     bool m_hasMoved = false;
 };
-// Lists the folder again if something has moved meanwhile, up to three times in all. After a failure, nodes has what
-// arrived before it.
+// Lists a folder by `list`. If entries have moved to another page meanwhile, lists it again, up to three times in all.
+// After a failure, `nodes` has what arrived before it.
 qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list);
 
 // Returns the request for one page of the folder; number counts from 1.

@@ -44,13 +44,16 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
-        if (!file || !file->getsid().isEmpty()) continue;  // the replaced file's hash stays in the record
-        if (mayBeUnheard(*file, upload->source)) {         // the local file has changed since its last request
+        // A task with a sid replaces that file at the service. Its record keeps the old content's hash, which shows
+        // whether somebody else has changed the file there.
+        if (!file || !file->getsid().isEmpty()) continue;
+        if (mayBeUnheard(*file, upload->source)) {  // an older request may have created the file with other content
             unheard.append(upload.key());
             continue;
         }
         same::noteStamp(*file, upload->source);
-        // Keep the time of the first request: its file may appear late, and a later search finds it by this time.
+        // For the same content, keep the time of the first request. Its file may appear late at the service, and a
+        // later search recognises the file by this time.
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);

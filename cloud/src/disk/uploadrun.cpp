@@ -78,16 +78,16 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
 void UploadRun::takeOverStopped() {
     const FilePtr former = latestUploads().of(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
-    const bool isStoppedOne = isOther && task::state(former->status) == task::State::Stopped &&
-                              !same::isOtherFolder(*former, *m_file) &&
-                              !task::hasArrived(former->status2);  // if arrived, it was only cleared from the list
+    const bool isStoppedOne =
+        isOther && task::state(former->status) == task::State::Stopped && !same::isOtherFolder(*former, *m_file) &&
+        !task::hasArrived(former->status2);  // not if it finished and was only cleared from the list
     // take() returns a stopped task's run only if this thread has it already. Then the loop below would wait for ever.
     if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
         latestUploads().exchange(store(), m_file);
         return;
     }
-    // The new task gets the file's id only if the stopped task still has its run. Otherwise somebody may have moved
-    // that file at the service since, and the new content would go to its new place.
+    // The new task also takes over the file's id at the service, but only if the old task still has its run, so was
+    // stopped just now. Later, somebody may have moved this file, and the new content would go to the wrong folder.
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
     if (isStopped()) return;  // a later run can still take the upload over
@@ -186,7 +186,8 @@ qint64 UploadRun::measure() {
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
     if (liesElsewhere()) return result::FileMissing;
-    // Old rows lack the folder's creation time, and a copy of the folder on a new disk has another one.
+    // Notes again when the local folder was created. Rows of older versions lack this time, and a copy of the folder on
+    // a new disk has another one.
     noteFolder(store(), *m_file);
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
@@ -195,9 +196,9 @@ qint64 UploadRun::measure() {
     return task::Ok;
 }
 
-// Returns whether this path now leads to another folder with another file, for example on another memory card. A file
-// with the same size and date can be a copy on a new disk, but also another picture of a camera without a clock. So the
-// content decides, if the task has its digest.
+// Returns whether another folder has this path now, with another file in it. For example, the user has changed the
+// memory card. If size and date are the same, the digest decides, if the task has one: a camera without a clock gives
+// many pictures the same date.
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
@@ -210,12 +211,13 @@ bool UploadRun::liesElsewhere() {
 // Returns whether nothing has to be sent: the upload had finished and was requested again, and the file is still the
 // same.
 //
-// If size and date are the same but the rest of the stamp differs, the digest decides. Maybe a backup program has made
-// a link to the file. But an encrypted container also keeps its size and date when its content changes.
+// If size and date are the same but the rest of the stamp differs, the digest decides. Perhaps somebody has only made a
+// link to the file. But an encrypted container keeps its size and date even if its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // how TaskBook::bringAnew() leaves a finished upload
-    // askedAt is 0 if a request has found the local file deleted. The user may have restored it, with its old size.
+    // askedAt is 0, for example, after a request that has found the local file deleted. If a file of the old size is
+    // back, its date may differ, and the digest decides.
     const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
     return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
@@ -243,7 +245,7 @@ void UploadRun::setStage(int stage) {
     m_stamp.size <= largestQuickSend ? store().rows().withNext(row) : store().rows().later({row});
 }
 
-// Shows so many bytes as finished, in lists and folders. Writes no row and doesn't tell the host.
+// Sets the number of finished bytes that lists and folders show. Writes no row and doesn't tell the host.
 void UploadRun::reach(qint64 bytes) {
     m_file->currentSize = bytes;
     store().book().recount(m_lsid);

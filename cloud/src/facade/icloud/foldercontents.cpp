@@ -7,8 +7,8 @@
 #include "base/log.h"
 #include "classictree.h"
 
-// Reads the folder again while it changes, but at most upload::MostLooks times. What is missing at the last reading is
-// listed as failed.
+// Reads the folder until it no longer changes, at most upload::MostLooks times. Files that vanish even during the last
+// reading are listed as failed.
 bool FolderContents::read() {
     bool isRead = false;
     upload::lookUntilStill(m_path, [&](bool isLast) {
@@ -31,7 +31,7 @@ bool FolderContents::take(const DirectoryEntry& entry, bool evenIfGone) {
     const int failure = file ? int(file->error) : int(upload::whyUnreadable(path));
     const bool isFolder = entry.isFolder && failure != upload::NameInvalid;
     if (!file && !isFolder) file = classic::tree().makeUploadNode(m_place, path, QString::number(m_place), failure);
-    const bool hasNoPlace = !file && !isFolder;  // the target folder is being created again
+    const bool hasNoPlace = !file && !isFolder;  // the target folder has no id: it is being created again
     if (!evenIfGone && (hasNoPlace || (failure && upload::hasGone(path)))) {
         file.reset();
         return false;

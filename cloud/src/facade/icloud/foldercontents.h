@@ -19,7 +19,7 @@ public:
     bool read();                                                        // false: the folder can't be read completely
     const QVector<CloudFileBasePtr>& files() const { return m_files; }  // also those that can't be uploaded
     int folderNumber() const { return int(m_folders.size()); }
-    QString folder(int number);  // returns its current path
+    QString folder(int number);  // returns the folder's path, also if it was renamed after read()
     int firstFailure() const { return m_firstFailure; }
 
 private:

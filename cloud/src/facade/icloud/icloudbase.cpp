@@ -145,8 +145,8 @@ void ICloudBase::init() {
     });
 }
 
-// Each of these threads keeps a file open. While the process can open only a few more, all threads but the first wait:
-// its transfers need the rest.
+// Each of these threads keeps a file open. While the process can open only a few more files, all threads but the first
+// wait, because the first one's transfers need them.
 void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     constexpr milliseconds Pause{500};
     for (Consumer* consumer : consumers) {
@@ -163,8 +163,8 @@ ICloudBase::~ICloudBase() {
     pages::controlSleep(pages::AllowSleep, m_powerRequest, m_powerRequestMutex);
 }
 
-// Ends the threads and waits for them, at most for `limit`. Interrupted transfers go on when another façade has started
-// its threads.
+// Ends the threads and waits for them, at most for `limit`. The transfers that this interrupts go on when the next
+// ICloudBase has started its threads.
 bool ICloudBase::endWork(milliseconds limit) {
     if (working != this) return true;
     workersEnd.begin(limit);
@@ -177,7 +177,7 @@ bool ICloudBase::endWork(milliseconds limit) {
     bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
     haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;
-    // The threads that copy m_use have ended. So wait only for the copies that exist.
+    // The threads that could copy m_use have ended. Now wait until the existing copies are gone.
     if (haveEnded) {
         const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
         haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());
@@ -274,7 +274,7 @@ void ICloudBase::localTransferTask(int accountId) {
     entries().load(accountId);
     entries().book().hasLoggedIn(accountId);
     const std::shared_ptr<void> search = OpenRequest::search();
-    // Before the first hook below: in a hook, the host may call a function that waits for this.
+    // Call hasLoaded() before the first hook below: in a hook, the host may call a function that waits for it.
     hasLoaded();
     QVector<int> stopped;
     const auto tasks = entries().book().all();

@@ -1,4 +1,4 @@
-// Start, pause and stop. Each command skips the tasks that it doesn't suit.
+// Start, pause and stop. Each command skips tasks that it can't change. For example, a finished task can't be paused.
 #include "../pages/messages.h"
 #include "../pages/transferlists.h"
 #include "base/host/hooks.h"
@@ -31,8 +31,8 @@ Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
     });
 }
 
-// Stops the unfinished tasks with one call, as the account might log out between several. Returns them, but without
-// those that have finished just before.
+// Stops the unfinished tasks by a single call of the book, so that no logout can come in between. Returns the stopped
+// tasks, without those that have finished just before.
 Tasks stopUnfinished(const QVector<int>& ids, OperType direction) {
     const Tasks tasks = among(ids, direction, isUnfinished);
     book().stop(lsidsOf(tasks));
@@ -85,8 +85,8 @@ int ICloudBase::stop(const QVector<int>& ids) {
 
 // ---- the tasks of one direction ----
 
-// Gives a command also to tasks that have the wanted state already: an earlier command on a long list may still be
-// under way and would change them.
+// Also gives the command to tasks that are already in the wanted state. Otherwise an earlier command that is still
+// working on a long list could change them afterwards.
 static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction) {
     const Tasks tasks = among(ids, direction, [](State state) { return !task::isOver(state); });
     (book().*command)(lsidsOf(tasks));
@@ -145,8 +145,8 @@ int ICloudBase::stopFinish(const QVector<int>& ids) {
     return 0;
 }
 
-// How many jobs of deleteUploadTask() are at work. If the service can't delete an upload now, deleteSetAside() asks it
-// again later.
+// The number of running jobs of deleteUploadTask(). While there are any, deleteSetAside() does nothing. Otherwise both
+// would ask the service to delete the same uploads.
 static std::atomic<int> deletions{0};
 
 int ICloudBase::deleteUploadTask(const QVector<int>& ids) {

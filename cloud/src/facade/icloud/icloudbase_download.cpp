@@ -86,8 +86,8 @@ static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, d
     return {node->id, dir, name, dir};
 }
 
-// Returns the target folder for each id. That is `dir`, or another path of the same local folder (for example by a
-// link) if the file or folder is being downloaded by that path already.
+// Returns the target folder for each id: `dir`. But if the file or folder is already being downloaded to that local
+// folder by another path, such as a link, returns the other path.
 static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
     QVector<QString> asked, onTheirWay;
     bool isAnyFolder = false;
@@ -299,7 +299,7 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
         download::mayReplaceNow(dir, *file);
     const int result = addDownloads({entry}, {});
     h5PushTransferCount();
-    // If the file is on its way there already, nothing was added, and the result is Refused.
+    // If the file is already being downloaded to this folder, no download was added. Then the result is Refused.
     return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;
 }
 
@@ -336,13 +336,14 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
     return download::Admitted;
 }
 
-// Adds long lists in parts, so that other threads can use the tables in between.
+// Adds long lists in parts, so that other threads can use the database in between.
 int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                              QVector<OpenScan>& below) {
     if (entries.isEmpty()) request.goOn(done, below);
     int code = 0, tried = 0;
     inParts(entries, [&](const QVector<FilePtr>& part) {
-        // Stop when the local disk is full: the next part would note all files before it as added.
+        // Stop when the local disk is full. If the next part then succeeded, it would note all files before it as
+        // added, too, and some would never be downloaded.
         if (code == task::DiskFull) return;
         tried += part.size();
         const auto noteRest = [&] {
@@ -383,7 +384,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
-        // Pass the account's id and not the file's: a finished file of the safe box is no longer in the tree.
+        // The file's own id wouldn't lead to its account: finished files of the safe box are no longer in the tree.
         if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
@@ -392,8 +393,8 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
     h5PushTransferCount();
 }
 
-// fetch() also ends the file's task, sometimes only after this function has returned. Then it calls `tell`, which
-// informs the host.
+// fetch() also ends the file's task, and then calls `tell`, which informs the host. Sometimes this function has
+// returned before that.
 int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
@@ -408,8 +409,8 @@ int ICloudBase::doDownload(int id) {
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
-    // Begin the request before taking the run. If a "stop all" comes between them, the task gets no run. If it comes
-    // later, the request's era has ended.
+    // Begin the request before taking the run. Then a "stop all" always ends at least one of the two, and the folder
+    // isn't downloaded.
     OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
@@ -439,7 +440,7 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
     const qint64 code = !hasRoot     ? qint64(task::Failed)
-                        : isUnlisted ? qint64(task::UnknownToClassic)  // the tree has lost it: it can't be listed again
+                        : isUnlisted ? qint64(task::UnknownToClassic)  // no longer in the tree, so it can't be listed
                                      : makeFolder(tree().entries(), *folder);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()

@@ -98,8 +98,8 @@ int ICloudBase::openFileById(int id, bool flag) {
     return code;
 }
 
-// Returns all finished transfers at the local paths to which this file was downloaded. The caller itself looks at only
-// 500 finished transfers.
+// Returns all finished transfers at the local paths to which this file was downloaded. findCopy() needs them all, but
+// the caller itself reads only 500 finished transfers.
 static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))

@@ -126,7 +126,7 @@ int ICloudBase::h5transferListEx(int userId, int type, int startIndex, int count
     if (mailId == -1 || type < UploadList || type > FinishedList)
         return REFUSED(-1) << " input parameter error. userId = " << userId << ", mailId = " << mailId
                            << ", type = " << type;
-    if (startIndex == 0) startIndex = 1;  // pages also ask for row 0
+    if (startIndex == 0) startIndex = 1;  // rows count from 1, but some pages ask for row 0
     QVector<int> ids = type == UploadList     ? uploadList(userId)
                        : type == DownloadList ? downloadList(userId)
                                               : finishedList(userId);

@@ -129,8 +129,9 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
-        // The user may have opened a folder whose listing had to wait for the account's. Until its own listing begins,
-        // the folder shows the account's status. So begin the listing before that status changes.
+        // The user may have opened a folder whose listing had to wait for the account's. Meanwhile the folder shows the
+        // account's status. So begin its listing before that status changes, or the folder would seem to be listed
+        // already.
         const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
         const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
         if (hasWaited && takeRefresh(*shown)) listInBackground(shown);

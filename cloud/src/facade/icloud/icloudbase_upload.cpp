@@ -65,11 +65,11 @@ void tellFailedFolder(const QString& path, int code) {
 
 // What all files and folders of one upload request share.
 struct ICloudBase::UploadScan {
-    QVector<QString>* failedFolders = nullptr;  // if set, the host is told of failed folders, too
+    QVector<QString>* failedFolders = nullptr;  // gets the folders that fail; null: the host isn't told of them
     int isOfficeFile = 0;
     OpenRequest request{Direction::Up};
-    // Ids of old list entries that are removed when the folder at their local path is uploaded, by placeOf(). Such an
-    // entry is for a file that was at this path before, or for the folder itself if it couldn't be read.
+    // Ids of list entries for files whose local path is a folder now. The keys come from placeOf(). Either the folder
+    // has replaced the file, or it couldn't be read before. When the folder is uploaded, its old entry is removed.
     QHash<QString, int> former = {};
     QSet<int> listed = {};  // parent folders that were listed for this request
 
@@ -225,9 +225,8 @@ int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, 
     return failure;
 }
 
-// Finds or creates the folder at the service for this local folder. Checks first that the local folder can be read, or
-// an empty one would be left at the service. A "stop all" doesn't wait for the service's answer: the next upload finds
-// the folder if it was created.
+// Finds or creates the folder at the service for this local folder. If the local folder can't be read, no empty folder
+// is created. A "stop all" doesn't wait for the service's answer: if the folder was created, the next upload finds it.
 int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan, int& folder) {
     std::vector<DirectoryEntry> entries;
     if (const int failure = upload::whyUnreadable(path)) return failure;
@@ -277,7 +276,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     };
     FolderContents contents(path, folder, awaitPlace);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
-    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // why the target folder is missing, or 0
+    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // 0, or why bringBack() has failed
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         leaveOut(due, path, code, scan);
@@ -304,7 +303,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     return firstFailure;
 }
 
-// Adds long lists in parts, so that other threads can use the tables in between.
+// Adds long lists in parts, so that other threads can use the database in between.
 int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done,
                            QVector<OpenScan>& below) {
     if (nodes.isEmpty()) scan.request.goOn(done, below);
@@ -365,7 +364,7 @@ void ICloudBase::goOnWithUploads(int account, Era era) {
             if (!scan.isWanted()) return;
             if (tree().at(due.nodeId))
                 scanForUpload(due, scan);
-            else  // without its target folder it can get no list entry
+            else  // the target folder is gone, so no list entry can show the failure
                 scan.tellFailure(due.accountId, due.localPath, int(task::ParentMissing));
         }
         pages::resetLists();
@@ -463,7 +462,8 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
     bool isNoted = false;
     {
         const auto step = CloudDb::instance()->hold();
-        // After a kill, either the list entry or the open scan is left. So the folder is uploaded once.
+        // In one transaction, so that a killed process leaves either the list entry or the open scan. Then the folder
+        // is uploaded once.
         DbTransaction transaction(*CloudDb::instance());
         scans = scan.begin(entry->realDownloadId, {entry->getlocalPath()});
         const bool isWanted = scans.first().id != NoNode && !run->isRevoked();
@@ -484,8 +484,8 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
     return code;
 }
 
-// Only sends the file. endSent() stores the end of many uploads together, while this worker sends the next file. One by
-// one, that would take longer than sending small files.
+// Only sends the file. endSent() stores the end of many uploads together, while this worker sends the next file.
+// Storing each end by itself would take longer than sending a small file.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     constexpr int DistanceMs = 3000;
     if (!file) return 1;
@@ -542,7 +542,7 @@ int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
         return code;
     }
     tree().delUploadList(id);
-    // Before the hooks below: in a hook, the host may wait until no transfer has a run.
+    // End the run before the hooks below: in a hook, the host may wait until no transfer has a run.
     run.reset();
     pushH5LoadCurrentPage(parent);
     ResetListUI(41, 7);

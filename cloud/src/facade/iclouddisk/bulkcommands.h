@@ -14,7 +14,7 @@ class BulkCommands {
 public:
     enum Operation { PauseAll = 4, StartAll = 5 };
 
-    using Hold = std::function<std::shared_ptr<const void>()>;  // holds the session while a job runs
+    using Hold = std::function<std::shared_ptr<const void>()>;  // called for each job: makes logins and logouts wait
     BulkCommands(std::function<void(int type, int operation)> run, Hold hold);
     ~BulkCommands();                            // waits for the running job
     bool end(std::chrono::milliseconds limit);  // drops waiting jobs and takes no new ones; false: a job still runs
@@ -27,15 +27,15 @@ public:
     void cancel(int type, Waiting what);
     // Carries out the waiting clicks now. Call this before tasks are added or removed, because a click means the tasks
     // that exist when the user clicks. Returns when all jobs have ended or the time is up. Does nothing within a job.
-    // Another user may log in meanwhile, so the caller checks only afterwards who is logged in.
+    // Another user may log in meanwhile, so look up who is logged in only after this call.
     void settle(std::chrono::milliseconds limit = std::chrono::seconds(2));
 
     // Runs a command for single tasks. If there are unfinished jobs, the command runs once more after them: a "pause
     // all" or "start all" among them could undo it.
     void overrule(const std::function<void()>& command);
 
-    // Runs the job after the earlier ones, or at once if a job calls this. The job replaces one that inTurn() has got
-    // for the same list and that still waits.
+    // Runs the job after the earlier ones. If an earlier job from inTurn() for the same list still waits, it is
+    // dropped. Called within a job, this runs the new job at once.
     void inTurn(int type, std::function<void()> job);
 
 private:

@@ -40,11 +40,11 @@ public:
     qint64 run() {
         m_root->scanFileCount = 0;
         m_root->scanDirCount = 0;
-        if (!m_store.rows().flush()) return task::DiskFull;  // the folder's row comes before those of its files
+        if (!m_store.rows().flush()) return task::DiskFull;  // write the folder's row before those of its files
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        // If tasks couldn't be stored, the local disk is full. Files may have been refused just because the task of
-        // their folder is missing then, so the code is DiskFull.
+        // If tasks couldn't be stored, the local disk is full. If a folder's task is missing because of that, the files
+        // in it are refused. So return DiskFull instead of m_refusal.
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
 
@@ -122,9 +122,8 @@ private:
         }
     }
 
-    // Called when the folder is listed completely. Files of an earlier scan that weren't listed again are gone from it.
-    // Their downloads are given up unless they have arrived, because they would fail for ever. Then the files in
-    // m_putOff can get their names.
+    // Called when the folder is listed completely. If files that an earlier scan has found are gone now, gives up their
+    // unfinished downloads, which would fail for ever. This frees their local names for the files in m_putOff.
     qint64 takePutOff(const QSharedPointer<CloudFolder>& folder) {
         Files gone;
         for (const FilePtr& task : qAsConst(m_known)) {
@@ -142,7 +141,8 @@ private:
     void giveUp(const Files& files) {
         const TaskBook::Keys keys = lsidsOf(files);
         if (keys.isEmpty()) return;
-        m_store.book().setStatus(keys, STATUS_DOWN_STOP);  // so a worker that still has one deletes its partial file
+        // In this state, a worker that is still downloading one of the files deletes its partial file.
+        m_store.book().setStatus(keys, STATUS_DOWN_STOP);
         for (const FilePtr& file : files) removePartialFile(*file);
         forgetSlicesLater(files);
         m_store.removeAll(keys);
@@ -151,7 +151,8 @@ private:
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
         CloudContentReqBase request = firstPage(*folder);
         QDateTime newest;  // change time of the latest file when the listing began
-        // The result of take() for one page, which runs while the next page is requested. The destructor waits for it.
+        // Another thread calls take() for one page, while this one requests the next. The destructor waits for the
+        // other thread.
         std::future<qint64> taken;
         for (bool isFirst = true;; isFirst = false) {
             Files page;
@@ -167,9 +168,9 @@ private:
         }
     }
 
-    // The service lists the latest changes first. A file that changes during the listing moves to the front, perhaps
-    // from a page that wasn't read yet. So this reads from the front again, until a page has no new file and ends with
-    // a file that hasn't changed since the listing began. Otherwise the next page may have a missed file.
+    // The service lists the latest changes first. If a file on a later page changes during the listing, it moves to the
+    // front and is missed. So this reads the first pages again. It ends after a page that has no missed file, and whose
+    // last file hasn't changed since the listing began.
     qint64 lookAgain(const QSharedPointer<CloudFolder>& folder, const QDateTime& newest) {
         CloudContentReqBase request = firstPage(*folder);
         for (;;) {
@@ -194,7 +195,7 @@ private:
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
         const qint64 code = m_rules.disk.refreshGeneralDirPart(folder, request, all);
-        if (!all.isEmpty()) {  // even if all files in it are known
+        if (!all.isEmpty()) {
             m_begun = all.first()->getupdateTime();
             m_reached = all.last()->getupdateTime();
         }
@@ -251,8 +252,8 @@ private:
         return m_store.book().sumsBelow(m_root->getlsid()).waiting - m_added.size() > EnoughWork;
     }
 
-    // Stores the tasks in m_added in the background. False: earlier tasks couldn't be stored. The folder's task may be
-    // among these, so the tasks in m_added are removed.
+    // Stores the tasks in m_added in the background. False: earlier tasks couldn't be stored. The task of their folder
+    // may be among these, so the tasks in m_added are removed, too.
     bool storeAdded() {
         const Files added = std::exchange(m_added, {});
         if (!awaitStored()) {
@@ -270,8 +271,8 @@ private:
     // Writes the rows of the tasks, then queues the tasks. False: some rows couldn't be written.
     static bool store(const ScanRules& rules, Files added) {
         TaskStore& tasks = rules.tasks;
-        // Leaves out tasks that a stop has removed meanwhile: nobody would delete their rows. Stopped folders stay in
-        // the book, and need their rows.
+        // If a stop has removed a task from the book meanwhile, write no row for it: nobody would delete that row.
+        // Stopped folders stay in the book and need rows.
         const auto isGone = [&tasks](const FilePtr& task) { return !tasks.at(task->getlsid()); };
         added.erase(std::remove_if(added.begin(), added.end(), isGone), added.end());
         if (added.isEmpty()) return true;
@@ -291,7 +292,8 @@ private:
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         FilePtr task = m_known.value(child->getsid());
         if (task) {
-            // A file that has arrived and was then cleared from the list is also in the state Stopped.
+            // Don't renew a file that the user has stopped. A finished download that was cleared from the list is in
+            // the state Stopped, too, but is renewed.
             const bool isWanted = task::state(task->status) != task::State::Stopped || task::hasArrived(task->status2);
             if (isWanted && !download::renew(m_store, task, *child, [this] { return isStopped(); }))
                 return task::ScanBrokenOff;
@@ -306,8 +308,8 @@ private:
             chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
-            // Don't call mayReplaceNow(): the folder was created for this download, so somebody has saved a local file
-            // of this name there since.
+            // Don't call mayReplaceNow(). The local folder was created for this download: if it has a file of this
+            // name, somebody has saved that there since, and it has to stay.
             const int code = download::admit(m_store, task, m_era, isNew);
             if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
@@ -359,7 +361,7 @@ private:
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // folders to be listed; listed folders
     Files m_added;                                          // new tasks without a row
-    std::future<bool> m_stored;                             // whether the tasks before these have got their rows
+    std::future<bool> m_stored;                             // whether the tasks before m_added have got their rows
     QSet<QString> m_listed;                                 // sids of everything found, and of m_root
     // Change times of the first and the last file of the latest page.
     QDateTime m_begun, m_reached;

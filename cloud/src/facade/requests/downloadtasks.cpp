@@ -155,8 +155,8 @@ bool download::renew(TaskStore& store, const CloudFileBasePtr& known, const Clou
     const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
     const auto* const now = dynamic_cast<const CloudFile*>(&listed);
     if (!file || !now || same::isContent(*file, *now)) return true;
-    // The new content may replace the local copy if nobody has written to it. If the copy's stamp has changed, for
-    // example by a hard link, isUnwritten() needs the old digest, which keepFacts() replaces below.
+    // The new content may replace the local copy if nobody has written to it. Check that first: isUnwritten() may need
+    // the old digest, which keepFacts() replaces below.
     const FileStamp there = fileStamp(file->getlocalPath());
     if (same::isUnwritten(*file, there, isStopped))
         same::noteStamp(*file, there);
@@ -197,8 +197,8 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
     const auto isOnItsWay = [&] {
         const CloudFileBasePtr known = file ? askAgain(store, *file) : nullptr;
         if (!known) return false;
-        // Starts the task if it was paused or has failed. On the mounted drive it stays so, because folders are scanned
-        // there even while the user has paused all files in them.
+        // Starts the known task if it is paused or has failed. But on the mounted drive it stays paused or failed:
+        // there, folders are scanned even while the user has paused all files in them.
         if (task::isPaused(known->status) && &store == &cache()) store.book().start({known->getlsid()});
         node = known;
         return true;
@@ -266,7 +266,7 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
     if (file.getname() == wanted)
         mayReplace(target, *download, owners.names);
     else
-        same::noteTarget(*download, {});  // the name got a number: the user hasn't chosen to replace such a file
+        same::noteTarget(*download, {});  // the name got a number: a local file of this name isn't replaced
 }
 
 void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners) {

@@ -15,14 +15,14 @@ enum Code { Admitted = 0, Refused = 1, ListFull = result::ListFull };
 // Returns a record with what a page's request tells of a file or folder. Null: the request names neither.
 CloudFileBasePtr recordOf(const CloudH5DownloadRequest& request);
 
-// Returns such a record as a download task, which isn't in the task book yet.
+// Like recordOf(), but the record is a new download task. It isn't in the task book yet.
 CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);
 
 // Sets the folder to which a new task downloads its file.
 void sendTo(const QString& folder, CloudFileBase& file);
 
-// Lets a file that the user has chosen replace the local file of its name, unless that one changes before. Without this
-// call, a download replaces only its own earlier copy, and only if nobody has changed that.
+// Lets the download replace the local file that has its name now, unless somebody changes that file meanwhile. Called
+// for files that the user has chosen. Other downloads replace only their own earlier copy, if nobody has changed it.
 void mayReplaceNow(const QString& folder, CloudFile& file);
 
 // Sets the local path of a download task and adds the task to its book. If an unfinished task downloads the same file
@@ -48,13 +48,13 @@ QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr
 
 // The local names that the files and folders of one request get. No two may get the same name.
 struct Owners {
-    QHash<QString, QString> contents{};  // local name -> the file or folder at the service
-    NamesInFolders names{};              // names in folders on the local disk
+    QHash<QString, QString> contents{};  // local name -> the file or folder that gets it
+    NamesInFolders names{};              // names that hasThisName() has read from the local disk
     same::FolderNames folders{};
     std::optional<QHash<QString, CloudFileBasePtr>> toCome{};  // unfinished folder downloads of both drives, by path
 };
-// Returns the target folder for `asked`. That is `folder`, or another path of the same local folder (for example by a
-// link) if `asked` is being downloaded by that path already.
+// Returns the target folder for `asked`: `folder`. But if `asked` is already being downloaded to that local folder by
+// another path, such as a link, returns the other path.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
 // Returns the local names of those files among `nodes` that are being downloaded to `target` already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
@@ -67,17 +67,18 @@ void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 // Sets the local path of a folder that the user has chosen, under a name that isn't taken.
 void chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners);
 
-// A local copy of a file that the user wants to open, from an earlier download.
+// A local copy of a file that the user wants to open, from an earlier download. The user may have changed it since.
 struct Copy {
-    QString path;           // the user may have changed the copy; empty: there is none
+    QString path;           // empty: there is no copy
     bool isCurrent = true;  // false: the service has a newer content
 };
-// Finds the copy in this folder by the downloads in `tasks`. If there is none, or only an older one, `asked` gets the
-// local name for a new download. That may replace an old copy of the same file that nobody has changed.
+// Looks for a copy that one of the downloads in `tasks` has brought to this folder. If there is none, or only an older
+// one, `asked` gets the local name for a new download. This may replace an older copy that nobody has changed.
 Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
 // Asks the service how much a folder holds, and notes that in its record. Returns the size, or 0 if it isn't known.
-// isOutOfReach is set to true if the service can't be reached: to ask for another folder would take as long.
+// Sets isOutOfReach to true if the service can't be reached. Then don't ask for more folders: each request would take
+// as long.
 qint64 askTotals(CloudFolder& folder, const QString& account, bool* isOutOfReach = nullptr);
 
 }  // namespace download

@@ -30,8 +30,7 @@ struct ScanRules {  // what differs between the drives
 // These return 0, ScanBrokenOff if the rest has to be scanned later, or why the whole folder has failed. If a single
 // file can't be transferred, only its own task fails.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
-// Does the same for `folder`, which can be the top folder `root` or lie below it. The new tasks get the values of
-// `origin`.
+// The same for `folder`, which may also lie below the top folder `root`. The new tasks get the values of `origin`.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
                   const upload::Origin& origin, const TaskScanPtr& scan);
 qint64 scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

@@ -1,8 +1,8 @@
 #pragma once
 // The counters in the record of a top folder (base/records/cloudfolder.h), such as the number of failed files.
 //
-// The task book updates them whenever it changes a task. A host may also write a task's record itself. Then it has to
-// call onTaskStatusChanged(), for example, so that the book counts this task again. Any thread may call any member.
+// The task book updates them whenever it changes a task. A host that writes to a task's record itself has to call a
+// function such as onTaskStatusChanged(), so that the book counts this task again. Any thread may call any member.
 #include "base/api.h"
 #include "base/records/cloudfolder.h"
 
@@ -31,7 +31,7 @@ public:
     static bool isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root);
 };
 
-// While it lives, the top folder counts the file as being prepared: hashed, or waiting for an upload address.
+// While this object exists, the top folder counts the file as being prepared: hashed, or waiting for an upload address.
 class FolderStatsHold {
 public:
     explicit FolderStatsHold(const QSharedPointer<CloudFileBase>& task) : m_task(task) {

@@ -29,7 +29,7 @@ CLOUD_API Progress progressOf(const CloudFileBase& task);
 // Says in which of the user's lists a task stands, and what it adds to their buttons and sums.
 struct Standing {
     int accountId = 0;
-    bool isShown = false;  // in the list of its direction
+    bool isShown = false;  // in the list of unfinished uploads or downloads
     bool isEnded = false;  // in the list of finished tasks; a folder can be in both lists
     bool isBusy = false, isPausing = false, canStart = false, canPause = false;
     int limited = 0;  // files that count for the limit of uploads (base/limits.h)

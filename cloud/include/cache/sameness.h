@@ -14,8 +14,8 @@
 
 namespace same {
 
-// Returns whether both are the same file or folder at the service. Comparing ids isn't enough: the roots of several
-// spaces have the same id.
+// Returns whether both are the same file or folder at the service. Comparing ids isn't enough: the root folders of
+// several spaces have the same id.
 CLOUD_API bool isNode(const CloudFileBase& one, const CloudFileBase& other);
 // Like isNode(), but two revisions of a file count as different.
 CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
@@ -36,22 +36,22 @@ private:
     QHash<QString, QString> m_places;
     QVector<Mount> m_mounts;
 };
-// Returns the asked paths. Because of symbolic links, onTheirWay may have the same file or folder, or something in it,
-// by another path. Then the result has that path instead. Two links to one file count as two files.
+// Returns the asked paths as onTheirWay writes them: because of symbolic links, it may have the same file or folder, or
+// something in that folder, by another path. Two links to one file count as two files.
 CLOUD_API QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay);
 
 // ---- Is this transfer requested already? ----
 // Returns whether the known task already transfers what is asked for. Finished and stopped tasks don't. With `names`,
-// the paths of the two local folders may differ by symbolic links.
+// two paths to one local folder count as the same, if they differ because of symbolic links.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNames* names = nullptr);
-// Returns whether the upload goes to the folder with the id psid at the service, and has this name there. If psid is a
-// root, only uploads to the personal disk count, because several spaces have a root with the same id.
+// Returns whether the upload goes to the folder with the id psid at the service, and has this name there. If that is a
+// space's root folder, only uploads to the personal disk count, because other spaces' root folders have the same id.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
 // Returns whether a transferred file is still up to date. If it isn't, a new request transfers it again.
-//  - An upload is out of date if its local file has changed since. It isn't if that file is gone, or if its folder
-//    was replaced by another one.
+//  - An upload is out of date if its local file has changed since. If the file is gone, or another folder has taken the
+//    place of its folder, the upload counts as up to date.
 //  - A download is out of date if its local file is gone, or if its path now leads to another folder with another file.
-//    If the user has changed the downloaded file, that counts as up to date.
+//    If the user has changed the downloaded file, the download counts as up to date.
 CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----
@@ -61,18 +61,23 @@ enum class LocalCopy {
     Edited,    // the user has changed it since its download: the host opens it, and newer content gets another name
     Outdated,  // it is as it was downloaded, but other content is requested: a download may replace it
 };
-// arrived: the finished download that has brought the file, or null. now: the file's present stamp.
+// Compares a local file with the requested one (`asked`). arrived: the finished download that has brought the local
+// file, or null. now: the local file's present stamp.
 CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now);
 
 // ---- May a download replace this local file? ----
 // It may do so in two cases:
-//  - The user has requested just this file, and the local file is still the one that was there then. noteTarget() notes
-//    that file's stamp in the task (localStamp).
+//  - The user has requested this file by itself, and the local file is the same as at that time: noteTarget() has
+//    stored its stamp in the task (localStamp).
 //  - An earlier download has brought the same file to this path, and nobody has written to it since.
 // Times are only compared for equality, as the disk may have another clock.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
-// isWanted: the path has the wanted name, without an added number. downloads: all downloads of the same file. If the
-// path is empty, the local file has the partial file's name: the process was killed while the new file replaced it.
+// Returns whether the download may replace the local file at this path.
+//  - path: the local file's path. Empty if the file has the partial file's name now, because the process was killed
+//    while the download replaced it.
+//  - isWanted: the path has the wanted name, without an added number.
+//  - now: the local file's present stamp.
+//  - downloads: all downloads of the same file at the service.
 CLOUD_API bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, const FileStamp& now,
                           const QVector<CloudFileBasePtr>& downloads);
 // noteStamp() stores in localStamp which local file a download has brought, or which file's bytes are uploaded. This
@@ -91,7 +96,7 @@ CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const st
 // Another folder may have the same path now, such as that of the next memory card. So tasks note when their folder was
 // created: an upload's folder task for itself, and each file for the folder in which it lies. Rows of older versions
 // lack that time, and some disks don't tell it. Then the folder counts as the same.
-CLOUD_API void noteFolder(CloudFileBase& task);  // looks at the task's local path; for a file, call noteStamp() first
+CLOUD_API void noteFolder(CloudFileBase& task);  // stores when that folder was created; a file needs noteStamp() first
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has its path now
@@ -100,13 +105,13 @@ CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);
 
 // ---- Has the service carried out a request whose answer got lost? ----
-// Describes such a request, to compare it with what lies in its target folder. Times are in seconds by the service's
-// clock (net/serviceclock.h); 0: unknown.
+// Describes a request to create a file or folder. isOutcome() returns whether this request has created what was found
+// in the target folder. Times are in seconds by the service's clock (net/serviceclock.h); 0: unknown.
 struct Request {
     QString name;
     QString digest;    // the file's HASH or MD5, as the service tells them; empty for a folder
-    qint64 asked = 0;  // when the first request was sent whose outcome is unknown
-    QString id{};      // the file's id, if known; then the time doesn't matter, as its bytes may arrive hours later
+    qint64 asked = 0;  // when this was first requested; later tries keep the time
+    QString id{};      // the file's id, if known: a file with this id counts, however late it was created
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
 // Returns whether the request is so old that the service won't carry it out any more. What appears later in the target

@@ -8,8 +8,8 @@
 // While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. It collects
 // the rows to write and the keys to queue. The same thread delivers them when the mutex is free again.
 //
-// A step queues the tasks that it makes ready. Where the caller has to do that, the function's comment says so. These
-// are ready:
+// A step queues the tasks that it makes ready. Where the caller has to do that, the function's comment says so. Tasks
+// become ready at different times:
 //  - an upload in a folder: when the service has that folder;
 //  - an upload's top folder: when its scan has ended, on the mounted drive as soon as it waits;
 //  - every other task: as soon as it waits.
@@ -95,7 +95,7 @@ public:
     Tasks listed(Direction direction) const;  // the tasks at the top, on the mounted drive all tasks; ordered by id
     Tasks tops(Direction direction) const;    // the tasks without a folder above them; ordered by id
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // the top folders of both directions, ordered by lsid
-    // Returns everything below a folder task, level by level. withFolders: also the folders.
+    // Returns the files below a folder task, level by level. withFolders: also the folders.
     Tasks below(const QString& folder, bool withFolders) const;
     Tasks children(const QString& folder) const;  // directly in it
     Tasks foldersBelow(const QString& folder) const;
@@ -108,7 +108,7 @@ public:
     bool hasRun(const QString& lsid) const;
     Tasks inWork(Direction direction) const;  // the tasks that have a run
 
-    // ---- sums and pages: from counters, mostly without a walk through the tasks ----
+    // ---- sums and pages: mostly read from counters, so they are fast for long lists, too ----
     struct Sums {                   // of everything below a top folder; sizes in bytes
         qint64 size = 0, done = 0;  // without stopped tasks
         qint64 finished = 0;        // size of the finished tasks
@@ -142,7 +142,8 @@ public:
     // also writes its row, and then passes its key to queueWhenReady(). Returns false if
     //  - the era is over,
     //  - the task's folder is stopped, or unknown although an era is given,
-    //  - or onItsWay() finds a task for the same. Of uploads, only those at the top with an era are tested for this.
+    //  - or an unfinished task already transfers the same (onItsWay()). An upload is checked for this only if it is at
+    //    the top and an era is given.
     bool add(const CloudFileBasePtr& task, Era era = {});
     QVector<bool> add(const Tasks& tasks, Era era);  // all in one step: pass a long list in parts (inParts())
     // Returns the unfinished task that transfers the same to the same place, or null. An upload whose bytes are all
@@ -155,7 +156,7 @@ public:
     //  - A finished or stopped file waits again. If it had been uploaded, it is sent only if it has changed.
     //  - A stopped folder accepts again what a scan finds in it. The caller asks for that scan.
     //  - A file that has a run is checked once more before it counts as finished.
-    // Below a stopped folder, or if the top folder has ended, nothing is transferred again.
+    // Tasks below a stopped folder, or in a top folder that has ended, stay as they are.
     void bringAnew(const Keys& keys);
     // Call this when the task's row is written. From then on at(id) finds the task, and a download may begin.
     void hasRow(const QString& lsid, int id);
@@ -176,17 +177,18 @@ public:
     // but goOn() write the changed rows before they return, unless the database refuses.
     void start(const Keys& keys);  // for the user: also starts what they have paused
     void goOn(const Keys& keys);   // for the library: what the user has paused stays paused
-    // Call this after a login, or when the safe box was opened. Like goOn(), it continues what has failed because no
-    // login was valid or the safe box was closed. If a run is about to fail for this reason, its task waits again.
+    // Call this after a login, or when the safe box was opened. Continues the tasks that have failed because no login
+    // was valid or the safe box was closed. If a run is about to fail for this reason, its task waits again.
     static constexpr int Everybody = -1;
     void hasLoggedIn(int accountId = Everybody);
     void pause(const Keys& keys);
     void stop(const Keys& keys);
-    // Call this before a command for a whole list. After a "pause all", tasks that older requests still add are paused.
+    // Call this before a "start all" or "pause all". After a "pause all", older requests may still add tasks: these are
+    // paused, too.
     void clickAll(Direction direction, bool isPause);
     // Call this if a scan or a request has found the task's file or folder again. A failed task then waits again. It
     // stays failed while it has a run, is being stopped, or a folder above it is paused or couldn't be made at the
-    // service. The caller queues uploads.
+    // service. Downloads are queued here, uploads by the caller.
     void foundAgain(const QString& lsid);
 
     // ---- single facts about a task ----
@@ -207,8 +209,8 @@ public:
     // state. For example, it may still be running because sent files in it wait for their report to the service.
     int rowStatus(const CloudFileBase& task) const;
     // Call this when the folder exists: an upload's at the service, a download's on the local disk. Queues what waits
-    // in it. sid is the folder's id at the service. If sid is empty, an upload's folder keeps the id that it has. If it
-    // has none, it has vanished again, and nothing happens.
+    // in it. sid: the folder's id at the service, or empty if its record has the id already. If an upload's folder has
+    // no id in either place, it has vanished again at the service, and nothing happens.
     void folderExists(const QString& lsid, const QString& sid = {});
     // Call this when the service no longer has the folder with the id sid. Files that had arrived in it are uploaded
     // again, unless the top folder has ended. The caller then sees to it that the folder is made again. Nothing happens
@@ -227,12 +229,12 @@ public:
 
     // ---- uploads that wait for their folder ----
     // An upload in a folder begins when the service has that folder. If a worker takes the upload's key earlier, it
-    // parks the upload, which then is on no queue until the folder exists or has failed.
+    // parks the upload, which then is on no queue until the folder exists or has failed. wayOf() tells the worker:
     //  - Open: the upload may begin.
-    //  - Waits: it has to be parked.
-    //  - Closed: it has a final error, or its folder has failed before it was made.
+    //  - Waits: the upload has to be parked.
+    //  - Closed: the upload can't begin. It has a final error, or its folder has failed and isn't at the service.
     enum class Way { Open, Waits, Closed };
-    Way wayOf(const QString& lsid, qint64& code);  // sets code to the reason if it is closed, else to 0
+    Way wayOf(const QString& lsid, qint64& code);  // sets code to the error if Closed, else to 0
     void park(const QString& lsid);                // for a task without a run; else use TaskRun::park()
     void unpark(const Keys& keys);                 // the caller queues or ends them itself
     bool isParked(const QString& lsid) const;
@@ -252,7 +254,8 @@ public:
     Tasks spent() const;
 
     // ---- scans ----
-    // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned when it starts.
+    // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned only when the
+    // pause is over.
     void askScan(const QString& folder);
     // Begins a scan. Returns null if nobody has asked for one, or if the folder is being scanned, is paused, has ended
     // or is behind a shut gate. isAsked: the caller itself asks for the scan.
@@ -274,15 +277,15 @@ public:
 
     // ---- gates and eras ----
     void shut(Gate gate);
-    // Queues the waiting tasks again that are meant to run, unless another gate is shut for them. Tasks from load()
-    // stay off the queues until something of their top folder has been queued.
+    // Queues the waiting tasks again, unless another gate is shut for them. A task from load() is left out until the
+    // task itself, or something in the same top folder, has been queued.
     void open(Gate gate);
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
     Tasks closeEra(Direction direction);  // begins a new era; returns what listed() returned at that moment
     // Waits until all runs and scans of this direction have ended. Returns false if time is up. Doesn't wait for
-    // threads that are in this function themselves, or that stay in a hook: there the host may be waiting for the
-    // caller.
+    // threads that may be waiting for this one: those that have called this function, too, and after a moment those
+    // that are in a hook.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
     // Waits until this task has no run. Returns false if time is up.
     bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;

@@ -21,7 +21,7 @@ public:
 
     struct Due {
         CloudFileBasePtr task;
-        QVector<int> fields;  // CloudDiskDb::Field
+        QVector<int> fields;  // what to write, as numbers of CloudDiskDb::Field
     };
 
     // Writes these rows with the deferred writes (CloudDiskDb::addTask()). Queues no field twice.
@@ -51,7 +51,7 @@ public:
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // with the deferred writes; a row stays while its task has a run
     // Removes the rows before it returns. If the database refuses a part, this part and the rest are removed later, and
-    // the result is false. areGone = false: removes all rows later, as the database has refused earlier ones.
+    // the result is false. areGone = false: the database has just refused other rows, so these are all removed later.
     bool removeNow(const QVector<int>& ids, bool areGone = true);
     bool flush();                                 // writes everything that is due; false: something couldn't be written
     bool isBehind() const { return m_isBehind; }  // the last flush() returned false
@@ -73,8 +73,8 @@ private:
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // each task's index in m_noted
     QHash<const CloudFileBase*, Due> m_withNext;
-    int m_writes = 0;               // deferred writes that are queued and haven't taken their rows yet
-    QVector<const Write*> m_begun;  // writes that have taken their rows; they run again if the disk was full
+    int m_writes = 0;               // deferred writes that are queued and haven't begun
+    QVector<const Write*> m_begun;  // deferred writes that have begun; they run again if the local disk was full
     std::atomic<bool> m_isBehind{false};
     struct Noted {
         QVector<CloudFileBasePtr> tasks;

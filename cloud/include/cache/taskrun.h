@@ -12,7 +12,7 @@
 // A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends once:
 // by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case
 //  - the task waits again, as after giveBack();
-//  - but if an exception is on its way, the task fails, because nobody would queue it again;
+//  - but if an exception is the reason, the task fails, because nobody would queue it again;
 //  - and if the run was handed over and no thread has adopted it, the task is queued again.
 #include <memory>
 
@@ -112,7 +112,7 @@ private:
     bool m_isMoved = false;  // since the run began, a folder above was moved at the service
     // An upload was requested again: its file may have changed since the worker last looked at it.
     bool m_isUploadAskedAgain = false;
-    // hasLoggedIn() was called since the run began: a failure for want of a login doesn't count.
+    // hasLoggedIn() was called since the run began: if the run fails for want of a login, the task waits again.
     bool m_hasNewLogin = false;
     Qt::HANDLE m_thread = nullptr;  // null while the run is being handed over
 };

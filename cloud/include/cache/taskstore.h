@@ -5,8 +5,8 @@
 //  - Tree, for the disk (CloudDiskCache): lists show folders, each with what lies below it, and files that were
 //    requested by themselves.
 //  - Files, for the mounted drive (CloudMountCache): tasks form the same trees, but lists show each file, and a folder
-//    only if it has failed itself. A pause by the user only applies to files: folders are made and scanned all the
-//    same. A task's row names its parent folder, but not its top folder.
+//    only if it has failed itself. A pause by the user only applies to files: folders are still made and scanned.
+//    A task's row names its parent folder, but not its top folder.
 //  - Flat, for the classic tree (TreeEntries): there are only files, each by itself. When a task changes, its row is
 //    written in the same call. Exceptions are the state "running" and facts that a worker learns.
 // With Files and Flat, a pause takes effect at once, and a file whose bytes are all sent is still running. So no task
@@ -42,9 +42,9 @@ public:
 
     int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
-    // Returns the account whose login the task's requests use. Empty if the task belongs to another account than the
-    // loaded tasks: its run may still go on after a change of the account. A record without an account belongs to the
-    // present one.
+    // Returns the account whose login the task's requests use. Returns an empty text if the task belongs to another
+    // account than the present one: its run may still go on for a while after the account has changed. A record without
+    // an account belongs to the present one.
     QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown
@@ -55,7 +55,7 @@ public:
     int downloadNumber() const { return m_book.openDownloads(); }
     // Changes a field of the task's record. write: also writes the row, at once (immediate) or with the deferred
     // writes. Returns 1 if the task is unknown or the field can't be changed. If the record has this value already,
-    // nothing is written, even if the row has an older value. Then use rows().now().
+    // nothing is written. If the row may still have an older one, call rows().now() instead.
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     enum class Put { Changed, Same, Refused };
     Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // changes the record only
@@ -105,8 +105,8 @@ protected:
 
     // ---- the table: called with or without a transaction ----
     virtual int addRow(const CloudFileBasePtr& task) = 0;  // returns the new row's id, or -1
-    virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // fields: CloudDiskDb::Field
-    using Values = QVector<QPair<int, QVariant>>;  // each with its CloudDiskDb::Field
+    virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // fields: see CloudDiskDb::Field
+    using Values = QVector<QPair<int, QVariant>>;  // pairs of a CloudDiskDb::Field and its value
     virtual bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values);  // the same values for all
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;

@@ -26,13 +26,13 @@ void importOldTasks(int accountId, const QString& accountName) {
     }
     for (const CloudFileBasePtr& task : qAsConst(tasks)) {
         const int oldRow = task->id;
-        // In the old table these were the ids of the account's row and of a list.
+        // The old table had other values here: the ids of the account's row and of a list.
         task->accountId = accountId;
         task->pid = -1;
         DbTransaction transaction(db);
         if (!transaction.hasBegun()) return;
         const int row = db.add(task);
-        cache().forgetDeleted(row);  // a deleted task may have had the same id
+        cache().forgetDeleted(row);  // if a deleted task had this id, isDeleted() must not return true for the new one
         if (row == -1 || !db.delOldCloudFileList(oldRow)) continue;
         if (!transaction.commit()) return;  // for example the disk is full: the next login imports the rest
     }
@@ -56,7 +56,7 @@ void listChildren(const QVector<CloudFileBasePtr>& tasks) {
     }
 }
 
-// Saves memory. Neighbours in the list are mostly in the same folder. So they share one copy of its texts.
+// Saves memory: neighbours in the list mostly lie in the same folder, so they can share texts such as the folder's id.
 void shareTexts(const QVector<CloudFileBasePtr>& tasks) {
     for (int i = 1; i < tasks.size(); i++) {
         const CloudFileBase& before = *tasks[i - 1];

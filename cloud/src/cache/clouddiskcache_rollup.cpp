@@ -109,7 +109,8 @@ void CloudDiskCache::calcuSizeRecurce(QSharedPointer<CloudFileBase> task, qint64
         current += bytes.done;
         return;
     }
-    for (const FilePtr& file : m_book.below(task->getlsid(), false)) {  // the book only has sums for top folders
+    // The book has no sums for a folder that isn't at the top, so its files are added up here.
+    for (const FilePtr& file : m_book.below(task->getlsid(), false)) {
         if (task::state(file->status) == task::State::Stopped) continue;
         total += std::max<qint64>(file->size, 0);
         current += FolderStatsCounter::taskFinishedBytes(file);

@@ -42,8 +42,8 @@ void FolderStatsCounter::aggregateAll() {
     }
 }
 
-// Corrects a top folder after the book has counted its files. The folder's own row may know more than theirs: for
-// example the size, if the files have no rows any more.
+// Corrects the sums that the book has just made from a top folder's files. The folder's own row may have better values:
+// for example, if the files have no rows any more, only the folder's row tells the size.
 static void keepWhatItsRowKnew(const QSharedPointer<CloudFolder>& root, qint64 knownSize, qint64 knownDone) {
     const int total = root->totalChildCount;
     const qint64 counted = root->fixedTotalSize > 0 ? 0 : root->size.loadAcquire();  // sum of the files' sizes

@@ -12,7 +12,7 @@ constexpr int Last = Ranks - 1;
 int rankOfUpload(int status) {
     switch (status) {
         case STATUS_UP_RUN:
-        case STATUS_UP_COMMIT: return 0;  // running until the service has been told
+        case STATUS_UP_COMMIT: return 0;  // all bytes are sent, but it isn't finished yet: listed as running
         case STATUS_UP_WAIT: return 1;
         case STATUS_UP_PAUSING: return 2;
         case STATUS_UP_PAUSE: return 3;
@@ -39,8 +39,8 @@ bool isActiveDownload(const CloudFileBase& task) {
 
 }  // namespace
 
-// A folder comes into the list when something in it has ended. If the user clears it from the list, it comes back when
-// something else in it ends. Transfers of the safe box are never listed.
+// A folder comes into the list of finished tasks when something in it has ended. If the user clears the folder from the
+// list, it comes back when something else in it ends. Transfers of the safe box are never listed.
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder) {
     if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;
     const task::State state = task::state(task.status);

@@ -19,7 +19,8 @@ struct Facts {
     // Files and folders together. rest: those that have neither ended nor failed. paused: also those that are pausing.
     int rest = 0, paused = 0, running = 0;
 
-    // Of a download: its size by the service's own count (0: unknown), and how many bytes have arrived.
+    // For a download: the folder's size and number of files, as the service tells them (0: unknown), and how many bytes
+    // have arrived.
     qint64 expectedBytes = 0, bytes = 0;
     int expectedFiles = 0;
 };

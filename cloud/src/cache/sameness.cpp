@@ -66,13 +66,13 @@ bool differ(const QString& digest, const QString& other) {
     return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
 }
 
-// Returns the local folder in which the task's file or folder lies. A download's file name isn't compared: it can be a
-// partial file's, or have a number.
+// Returns the local folder in which the task's file or folder lies. Downloads are compared by this folder and not by
+// their whole path: the file name can be that of the partial file, or have a number.
 QString targetOf(const CloudFileBase& task) { return QFileInfo(task.getlocalPath()).path(); }
 QStringView nameOf(const QString& path) { return QStringView(path).mid(path.lastIndexOf('/') + 1); }
 
-// On the classic tree, a folder has a new id at the service if it was made again. Its id on this computer stays the
-// same, and the tasks have it as realDownloadId.
+// Returns whether both tasks belong to the same folder at the service. On the classic tree, this folder may have been
+// made again, with a new id there. So its id on this computer (realDownloadId) counts, too.
 bool haveOneTarget(const CloudFileBase& one, const CloudFileBase& other) {
     return one.getpsid() == other.getpsid() || (one.realDownloadId != -1 && one.realDownloadId == other.realDownloadId);
 }
@@ -110,7 +110,7 @@ bool FolderNames::areOne(const QString& folder, const QString& other) {
 }
 
 QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay) {
-    QHash<QStringView, QSet<QStringView>> foldersOf;  // asked name -> folders in which onTheirWay has this name
+    QHash<QStringView, QSet<QStringView>> foldersOf;  // requested name -> folders in which onTheirWay has this name
     for (const QString& path : asked) foldersOf[nameOf(path)];
     for (const QString& path : onTheirWay)
         for (int end = path.size(), slash; (slash = path.lastIndexOf('/', end - 1)) > 0; end = slash) {
@@ -178,8 +178,8 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
         return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) &&
                (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
-    // If the path has a number, only a certain match counts: then this task has brought the file before. A likely match
-    // could be the file that was to be replaced, which the user has renamed since.
+    // If the path has an added number, only a certain match counts: then this task has brought the file before. A
+    // likely match could be the user's file that was to be replaced: they may have kept it by giving it this name.
     const Fit fit = fitOf(download, now);
     return fit == Fit::Certain || (fit == Fit::Likely && (isWanted || path.isEmpty())) ||
            std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
@@ -219,7 +219,7 @@ bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::functio
     const Fit fit = fitOf(task, now);
     if (fit != Fit::Alike) return fit >= Fit::Likely;
     if (!hasContentOf(task, task.getlocalPath(), isStopped)) return false;
-    const FileStamp since = fileStamp(task.getlocalPath());  // reading the file may have taken minutes
+    const FileStamp since = fileStamp(task.getlocalPath());  // the file may have changed while it was read
     return since == now && since.changedNs == now.changedNs;
 }
 
@@ -258,7 +258,7 @@ bool isOutcome(const CloudFileBase& found, const Request& request) {
     if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
     // In lists of shared spaces, a picture's creation time can be when it was taken. So the upload time comes first.
     const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
-    // Lists tell no time zone: a file that seems to be hours newer than the request may be older. It isn't accepted.
+    // Lists tell no time zone: a file that seems to be hours newer than the request may be older. So it isn't accepted.
     return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
            made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
 }
@@ -269,8 +269,8 @@ bool isNameOrNumbered(const QString& found, const QString& asked) {
     if (found == asked) return true;
     int begin = 0;
     while (begin < found.size() && begin < asked.size() && found[begin] == asked[begin]) ++begin;
-    // Leaves out each "(number)" that begins at the first difference or before, and compares the rest. The requested
-    // name can have a number, too: "a(1).txt" becomes "a(1)(1).txt".
+    // Looks for the "(number)" that the service has added: without it, the found name is the requested one. The
+    // requested name can have a number itself: "a(1).txt" becomes "a(1)(1).txt".
     for (int open = found.lastIndexOf('(', begin); open >= 0; open = open > 0 ? found.lastIndexOf('(', open - 1) : -1) {
         int close = open + 1;
         while (close < found.size() && found[close] >= '0' && found[close] <= '9') ++close;

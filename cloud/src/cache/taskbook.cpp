@@ -119,7 +119,7 @@ TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
 TaskBook::Tasks TaskBook::children(const QString& folder) const {
     std::lock_guard lock(m_core->mutex);
     Tasks found;
-    // Ask the Family and not the folder's Entry: tasks can be added before their folder.
+    // Looks in `families`, because the folder itself may not be in the book yet: tasks can be added before it.
     const Family* family = m_core->families.value(folder);
     for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
     return found;
@@ -192,8 +192,8 @@ void TaskBook::hasRow(const QString& lsid, int id) {
 
 void TaskBook::remove(const Keys& keys) {
     Step step(*this);
-    // From the end, as most lists name a folder before its contents. If the folder were removed first, everything left
-    // in it would have to be linked again.
+    // Begins at the end, as most lists name a folder before its contents. If the folder were removed first, the mounted
+    // drive would have to find a new top folder for everything left in it.
     for (auto lsid = keys.crbegin(); lsid != keys.crend(); ++lsid) {
         step.revoke(*lsid);
         Entry* e = step.core.find(*lsid);
@@ -210,8 +210,8 @@ std::shared_ptr<void> TaskBook::clear() {
     // First let long commands end. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });
     m_core->waitingClears--;
-    // Rows that are written later can't ask rowStatus(), because the book no longer knows the folders then. So the
-    // folders' records get that status now.
+    // Some folders' rows may be written only later. Then the book no longer knows these folders, and rowStatus() can't
+    // tell what to write. So their records get that status now.
     for (const auto& [lsid, e] : m_core->entries)
         if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
@@ -227,8 +227,8 @@ void TaskBook::load(const Tasks& tasks) {
     // The tasks are loaded into a separate book, and its contents then replace those of this one. So nobody has to wait
     // meanwhile, and nobody sees half of the tasks.
     Core apart(m_core->store, m_core->shape);
-    // Declared before `step`, so that it is destroyed later: its destructor writes rows, and then this book needs to
-    // have the tasks.
+    // Declared before `step`, so that `making` is destroyed after it: the destructor of `making` writes rows, and the
+    // mutex of this book has to be free then.
     Step making(apart);
     making.load(tasks);
     Step step(*this);
@@ -273,7 +273,7 @@ void TaskBook::hasLoggedIn(int accountId) {
             failed << lsid;
     step.each(failed, [&step](Entry& e) {
         // A scan that has failed marks its folder as if the user had paused it (not on the mounted drive). Without this
-        // line, start() would leave the folder paused.
+        // loop, start() would leave the folder paused.
         for (Entry* each = &e; each; each = step.core.parentOf(*each))
             if (each->hasFailed() && !step.core.hidesFolders()) step.setPausedFolder(*each, false);
         step.start(e);
@@ -358,8 +358,8 @@ int TaskBook::rowStatus(const CloudFileBase& task) const {
     if (!e || e->record.data() != &task || e->state() == task::State::Stopped || Core::isTopOver(*e))
         return task.status;
     if (e->isPausedFolder) return task::status(task::State::Held, e->direction);
-    // On the mounted drive, a top folder without an error is only shown as paused because every file in it is paused.
-    // If its row said so, a restart would also pause files that are found in it later.
+    // On the mounted drive, a top folder can be shown as paused because of its files, although nobody has paused the
+    // folder itself. Its row says "waiting": otherwise a restart would also pause files that are found in it later.
     const bool isShownAsHeld = e->isRoot() && m_core->hidesFolders() && e->state() == task::State::Held && !task.error;
     return isShownAsHeld ? task::status(task::State::Waiting, e->direction) : task.status.loadAcquire();
 }
@@ -377,7 +377,7 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
         step.due(*e, {CloudDiskDb::sid}, true);
     }
     step.changed(*e);
-    step.queueParked(lsid);  // before queueBelow(), as it gives the parked uploads the folder's id
+    step.queueParked(lsid);  // first, because this also gives the parked uploads the folder's id
     step.queueBelow(*e);
 }
 
@@ -496,7 +496,7 @@ QVector<TaskBook::Keys> TaskBook::lookAfterParked() {
     for (const QString& folder : step.core.parked.keys()) {
         const Entry* above = step.core.find(folder);
         const bool isThere = above && !above->record->getsid().isEmpty();
-        step.queueParked(folder);  // a host may have changed the record of the folder or of an upload
+        step.queueParked(folder);  // a host may have changed a record, so that uploads needn't wait any longer
         const auto waiting = step.core.parked.find(folder);
         if (waiting == step.core.parked.end()) continue;
         const QVector<Entry*> tasks = waiting->inOrder();
@@ -537,7 +537,7 @@ void TaskBook::askScan(const QString& folder) {
     Entry* e = step.core.find(folder);
     if (!e || e->isOver()) return;
     step.setScan(*e, SCAN_DUE);
-    if (step.core.isPausedWhole(*e)) return;  // the next start has the folder scanned
+    if (step.core.isPausedWhole(*e)) return;  // the folder is scanned when the pause is over
     step.askScan(*e);
     step.queueWhenReady(*e);
 }
@@ -596,15 +596,15 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     // If the user has paused the folder meanwhile, it goes on when they start it, and not after a login.
     const bool waitsForLogin = task::isOfLogin(code) && !scan->m_hasNewLogin;
     if (task::isOfLogin(code) && (!waitsForLogin || e->isPausedFolder)) code = task::ScanBrokenOff;
-    // Another scan was asked for meanwhile, and only the last one counts.
+    // If another scan was asked for meanwhile, this result doesn't count: the folder is queued for the next scan.
     if (step.core.askedScans.contains(lsid)) return step.queueWhenReady(*e);
     step.setScan(*e, code ? SCAN_INCOMPLETE : SCAN_COMPLETE);
     step.changed(*e);
-    if (step.core.hidesFolders()) {  // what has been found goes on, even if the scan has failed
+    if (step.core.hidesFolders()) {  // mounted drive: what was found goes on, even if the scan has failed
         const bool isOut = code && code != task::ScanBrokenOff;
         if (isOut && e->isMade) step.set(*e, task::State::Held, code);
         if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);
-        e->isWanted = !e->hasFailed() && !waitsForLogin;  // else the folder would be scanned again and again
+        e->isWanted = !e->hasFailed() && !waitsForLogin;  // otherwise a failed folder would be scanned again and again
         if (e->isWanted && step.core.waits(*e)) step.queueWhenReady(*e);
         if (e->isMade) step.queueBelow(*e);
     } else if (code && code != task::ScanBrokenOff) {
@@ -687,12 +687,14 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     return m_core->recordsOf(direction);
 }
 
-// After this time, awaitRuns() ignores threads that are in a hook: there the host may be waiting for its caller.
+// After this time, awaitRuns() no longer waits for threads that are in a hook: the hook may itself be waiting for the
+// thread that has called awaitRuns().
 static constexpr std::chrono::milliseconds LongestHook{50};
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock lock(m_core->mutex);
-    // If two threads that have runs both wait here, neither waits for the other. Otherwise both would wait for ever.
+    // If two threads that have runs both wait here, neither waits for the other. Otherwise both would wait until the
+    // time is up.
     QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
     waiting[self]++;

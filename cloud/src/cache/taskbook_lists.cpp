@@ -58,8 +58,8 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) c
 
 namespace {
 
-// Which tasks of one rank a folder's list shows. Counted::placeOf() numbers them: `first` stands for tasks without an
-// error, `last` for tasks with one. If the list hides failed tasks, `last` is the same as `first`.
+// Tells which tasks of one rank a folder's list shows. Counted::placeOf() gives the tasks without an error one number
+// (`first`), and those with an error the next (`last`). If the list hides failed tasks, `last` is the same as `first`.
 struct Shown {
     int first, last;
     int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }
@@ -105,7 +105,7 @@ TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& 
     return mapped<Keys>(found, &Entry::lsid);
 }
 
-// Returns a page of the list. Begins to count at the nearer end.
+// Returns a page of the list. To find its beginning, steps through the list from the nearer end.
 template <class Set>
 static QVector<typename Set::value_type> cut(const Set& all, int start, int count, int& total) {
     total = int(all.size());
@@ -137,7 +137,8 @@ TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start,
         int unused = 0;
         const auto front = cut(running, 0, m_core->hidesFolders() ? pages::MostFrontMounted : 0, unused);
         const QVector<Entry*> first = front.mid(start, count);
-        // The other tasks follow in their order. `shown` contains the tasks in front, too, so they are left out there.
+        // The rest of the page comes from `shown`. This also contains the running tasks that were put in front. They
+        // are left out here, so that no task comes twice.
         const int wanted = std::min(count, int(shown.size())) - first.size();
         QVector<Entry*> others = cut(shown, std::max(start - front.size(), 0), wanted + front.size(), total);
         const auto isBefore = [&others](const Entry* e) { return Core::ById()(e, others.first()); };

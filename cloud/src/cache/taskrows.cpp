@@ -15,8 +15,8 @@ namespace {
 
 constexpr int TasksInAWrite = 250;  // other threads may use the database between two writes
 
-// Sorts the fields by when their values are read. Another thread may change the record meanwhile. What that thread
-// changes last has to be read first. Otherwise the row could get values that don't fit together:
+// Sorts the fields into the order in which their values are read from the record. Another thread may change the record
+// meanwhile. What that thread changes last has to be read first, or the row could get values that don't fit together:
 //  - transferUrl is read before the state. Otherwise a finished upload could still be "waiting" in its row, but without
 //    the address, and would be sent once more. If the address is empty, the state is always written, too.
 //  - sid is read after the stage. Otherwise the row could say that the service has the file, but not its id.
@@ -46,7 +46,8 @@ QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
 using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and whether to empty transferUrl
 
 // Returns whether only a file's state has to be written. A command often gives many files the same state, and then one
-// statement writes them all. A file that has arrived isn't among them: its row also has to tell where it is.
+// statement writes them all. A file that has arrived is written by itself: its row also needs the file's id at
+// the service, or its local path.
 bool isStateAlone(const TaskRows::Due& row, const State& state) {
     const auto file = row.task.dynamicCast<CloudFile>();
     const task::State status = task::state(std::get<0>(state));
@@ -111,8 +112,8 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id, int writtenStatus) {
                               << ", name = " << task->getname() << ", status = " << task->status
                               << ", status2 = " << task->status2;
     task->id = id;
-    // The task's state has changed before the task had this id. Some tables find a row only by the id, so they couldn't
-    // store the change.
+    // The task's state has changed while its row was being added. Some tables find a row only by its id, which the task
+    // didn't have yet. So the state is written once more.
     if (m_store.book().rowStatus(*task) != writtenStatus)
         later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error}}});
     m_store.forgetDeleted(id);
@@ -191,8 +192,8 @@ void TaskRows::forget(const Write& write) {
     m_begun.removeOne(&write);
 }
 
-// Also takes the fields that an earlier write has taken but maybe couldn't store, for example on a full disk. Otherwise
-// a row could say that its file has arrived, but not where.
+// Takes the noted fields of these tasks. Adds the fields that a deferred write has taken but maybe couldn't store, for
+// example on a full disk. Otherwise a row could say that its file has arrived, but not where.
 QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& tasks) {
     QMutexLocker lock(&m_mutex);
     QHash<const CloudFileBase*, QVector<int>> begun;
@@ -216,8 +217,8 @@ void TaskRows::later(const QVector<Due>& due) {
     deliver();
 }
 
-// After the first refusal, the rest is written later: another process may have locked the database, and each part would
-// wait for it again.
+// Once the database has refused a part, the rest is written later. Another process may have locked the database, and
+// each further part would wait for that lock again.
 bool TaskRows::now(const QVector<Due>& due) {
     bool areStored = true;
     inParts(due, [&](const QVector<Due>& rows) {
@@ -228,12 +229,12 @@ bool TaskRows::now(const QVector<Due>& due) {
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
-    // The database is locked meanwhile. So a thread that flushes either finds the rows noted, or waits until they are
-    // written.
+    // Locks the database for each part. So a thread that calls flush() either finds the rows noted, or waits until they
+    // are written.
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
         bool areStored = true;
         inParts(noted, [&](const QVector<CloudFileBasePtr>& part) {
-            // The rest stays noted. The deferred write for the refused part writes it, too.
+            // After a refusal, the other parts are still noted. later() has queued writes for everything that is noted.
             if (!areStored) return;
             const auto lock = CloudDiskDb::instance()->hold();
             const QVector<Due> rows = takeNoted(part);
@@ -265,8 +266,8 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
     for (int first = 0; first < all.size(); first += TasksInAWrite)
         CloudDiskDb::instance()->addTask(
             [this, hasRow, tasks = all.mid(first, TasksInAWrite), isFirst = true]() mutable {
-                // Leaves out tasks that have got a row meanwhile, even if it was deleted again. But if the transaction
-                // is repeated, all tasks have an id from the first run, and their rows must be added again.
+                // The first time, leaves out tasks that have an id, as their rows were added meanwhile. If the
+                // transaction is repeated, all tasks have an id, but their rows were undone and are added again.
                 if (std::exchange(isFirst, false))
                     tasks.erase(std::remove_if(tasks.begin(), tasks.end(), hasRow), tasks.end());
                 for (const CloudFileBasePtr& task : qAsConst(tasks)) addNow(task);

@@ -178,8 +178,8 @@ template <class Step, class Entry>
 bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
     if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;
     if (!task::isOfLogin(code)) return false;
-    // A sent file keeps its run when the folder above is paused or its scan fails. If its report to the service then
-    // fails for want of a login, the file follows the folder: it is paused, or waits for the next login.
+    // When a folder is paused or its scan fails, a sent file in it keeps its run. If no login is valid when the file is
+    // reported to the service, the file gets the folder's state: it is paused, or waits for the next login.
     const Entry* const above = step.core.blocker(e);
     return m_hasNewLogin || (above && step.core.isPausedWhole(*above));
 }

@@ -11,7 +11,7 @@ namespace {
 
 using Db = CloudDiskDb;
 
-bool isFixed(Db::Field field) {  // put() refuses these fields; other code can set them in the record
+bool isFixed(Db::Field field) {  // put() refuses these fields: set them in the record itself
     switch (field) {
         case Db::seqNo:
         case Db::nodeType:
@@ -69,7 +69,7 @@ void TaskStore::removeAll(const TaskBook::Keys& lsids) {
     bool areGone = true;
     inParts(lsids, [&](const QVector<QString>& part) {
         QVector<int> idle;
-        QVector<QString> known, others;  // others: without a row yet, or with a run
+        QVector<QString> known, others;  // others have a run, or no row yet: their rows are removed later
         for (const QString& lsid : part) {
             if (lsid.isEmpty()) continue;
             const CloudFileBasePtr task = at(lsid);
@@ -101,9 +101,9 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
         }
     }
     const QVector<Ending> endings = endAll(runs, code);
-    // A download that was requested again has to go on, so its end isn't written. But its row needs what withNext()
-    // keeps about the arrived file. Otherwise the download couldn't replace this file after a kill, and would save a
-    // second one beside it.
+    // A download that was requested again goes on, although a file has arrived. Its row needs what withNext() has kept
+    // about this file. Otherwise the download couldn't replace the file after a kill, and would save a second one
+    // beside it.
     for (int i = 0; i < runs.size(); i++)
         if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});
     return endings;

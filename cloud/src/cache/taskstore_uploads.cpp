@@ -35,7 +35,8 @@ static CloudFileBasePtr makeUpload(const QString& localPath, const UploadFacts& 
 
 TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era) {
     TaskBook::Tasks tasks(localPaths.size()), made;
-    // Only looks in this folder: the same request may also have asked for the file by itself.
+    // Looks only for tasks in this folder. If the user has also selected one of these files by itself, that is another
+    // task with the same path.
     if (!facts.plsid.isEmpty()) tasks = m_book.byPaths(accountId(), localPaths, facts.seqNo, facts.plsid);
     const CloudFileBasePtr folder = at(facts.plsid);
     for (int i = 0; i < tasks.size(); ++i) {
@@ -47,8 +48,8 @@ TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const U
         }
         tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
         if (tasks[i]) made.append(tasks[i]);
-        // Stops the old task if a file has become a folder or the reverse. But if another folder has the path now, such
-        // as that of another memory card, the old task stays: the first card may come back.
+        // Stops the old task if a file has become a folder or the reverse. A folder's task isn't stopped if another
+        // folder has the path now, such as that of another memory card: the first card may come back.
         if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
     }
     const QVector<bool> areIn = m_book.add(made, era);

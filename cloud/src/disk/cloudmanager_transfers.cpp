@@ -95,8 +95,7 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
         // Without this lock, an upload could just be moving from the task book to the finished list. Then neither this
         // search nor the next one would find it.
         const auto step = CloudDb::instance()->hold();
-        // Some files are sent, but not yet in the finished list. When their runs end, they wait again and go up once
-        // more.
+        // Some files are sent, but not yet in the finished list. When their runs end, they are uploaded once more.
         book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
             return entry->realDownloadId == folder && entry->getpsid() == formerSid &&
                    entry->currentSize >= entry->size;

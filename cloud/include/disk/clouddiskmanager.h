@@ -1,6 +1,6 @@
 #pragma once
-// The disk manager of the classic API. In families and groups it downloads files and creates folders. It uploads files
-// only to those that the PDS API doesn't serve. It also answers the disk façade's pages.
+// The disk manager of the classic API. In families and groups it downloads files and creates folders. It also uploads
+// files to them if the PDS API doesn't serve that family or group. And it answers the disk façade's pages.
 //
 // A transfer uses the calling thread's run, or begins one if a host calls the function.
 #include "core/singleton.h"

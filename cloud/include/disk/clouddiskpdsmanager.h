@@ -39,7 +39,7 @@ public:
     // A page sends the safe box's session with its requests. If the user has opened the safe box again, the new session
     // also serves older requests of the account. Returns true if the session is new.
     bool takeSboxSession(const QString& account, int businessType, const QString& sessionId);
-    // Called at a logout, while the tasks are still known.
+    // Forgets the safe box's session, also in the tasks. Called at a logout, before the task book is emptied.
     void closeSafeBox();
 
     // ---- transfers ----

@@ -15,11 +15,12 @@ public:
     void initAccount(const QString& account);  // starts the background work that follows a login
 
     // ---- transfers ----
-    // Uploads the file, also if it is paused or has failed. Then gives the service time to list it.
+    // Uploads the file, also if it is paused or has failed. After sending bytes, waits two seconds, so that the service
+    // can list the file.
     qint64 uploadEx(int id);
     // Uploads a file for a worker. passOn() is called as soon as the file is at the service. It may hand the run over
-    // to a thread that ends many runs together; otherwise sendOnly() ends it. isSent is false if the service had the
-    // content.
+    // to a thread that ends many runs together; otherwise sendOnly() ends it. isSent is false if no bytes were
+    // sent, because the service had the content.
     using PassOn = std::function<void(const TaskRunPtr& run, bool isSent)>;
     qint64 sendOnly(int id, const PassOn& passOn);
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
@@ -27,7 +28,7 @@ public:
     // when the transfer has ended.
     qint64 fetch(int id, const TellEnds& tellEnds);
     qint64 deleteUploadTask(int id, bool removeTask);
-    // Find or create the folders of an upload. Each name is that of a folder in the one before.
+    // Find or create folders for an upload. `names` is a path: each folder lies in the one before.
     qint64 UploadcreateDir(const QString name, int parentId, int* id);
     qint64 UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids);
     // An upload's folder has vanished at the service, where its id was goneSid. Creates it again, and uploads again

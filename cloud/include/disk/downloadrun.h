@@ -16,23 +16,23 @@ class DownloadOrigin {
 public:
     virtual ~DownloadOrigin() = default;
 
-    // A new attempt begins. The origin forgets the last one's client, which may have caused the failure.
+    // Called before each attempt. The origin forgets its client, which may have caused the failure of the last attempt.
     virtual void begin() = 0;
     virtual qint64 connect() = 0;  // called before find(): makes sure that a client is logged in
-    // Asks the service for the file's address. source says what the task knows about the content, and afterwards what
-    // the service knows.
+    // Asks the service for the file's address. `source` describes the content: first as the task knows it, after the
+    // call as the service does.
     virtual qint64 find(const CloudFile& file, QString& url, DownloadSource& source) = 0;
     // Returns further headers that a request to this address needs, such as a login.
     virtual QMap<QString, QString> headers(const QString& /*url*/) const { return {}; }
     virtual bool allowsSlices() const { return true; }
     // Returns how often all attempts together may request the bytes of a file that isn't downloaded in slices.
     virtual int mostFetches() const { return std::numeric_limits<int>::max(); }
-    // True if there is another address, which may know a file that the last one doesn't have.
+    // Returns whether the file has another address, to be tried if the last one answers that there is no such file.
     virtual bool hasOtherAddress() const { return false; }
     virtual void hasFailed(qint64 /*code*/) {}  // an attempt has failed; another may follow
 
-    // By these calls, an origin can tell the host how the download goes. begins(): bytes may now come from the address
-    // that find() has returned last.
+    // In these functions, an origin can tell the host how the download goes. begins(): from now on, bytes may come from
+    // the address that find() has returned last.
     virtual void begins(const CloudFile& /*file*/) {}
     virtual void hasArrived(const CloudFile& /*file*/) {}  // all bytes are here; the file doesn't have its name yet
     virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // called after the last attempt

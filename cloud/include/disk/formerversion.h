@@ -1,17 +1,18 @@
 #pragma once
-// An upload may replace the file that the service has under the upload's id, but only if that content is from the same
-// task. If somebody else has saved another content there since, both files stay.
+// An upload may replace the file that has its id at the service, but only if that file's content is from the same task.
+// If somebody else has saved other content in it, the upload becomes a second file.
 #include "net/pds/cloudnetpdsbase.h"
 
-// Returns the digest that the task's last upload request has named, in the form of the service's listings. Empty:
-// unknown.
+// Returns the digest that the service's lists show for the content that the task has last announced. In families and
+// groups that is the MD5. Empty: unknown.
 QString announcedDigest(const CloudFile& upload, int space);
-// Returns whether the upload replaces another content at the service. After a restart also true for new files, because
-// rows don't have the old content's digest (contentHash).
+// Returns whether the upload replaces older content at the service. After a restart the result can also be true for a
+// new file, because rows don't store the older content's digest (contentHash).
 bool isRenewal(const CloudFile& upload, int space);
 // Returns whether the task itself has uploaded the content with this digest.
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there);
-// Looks at the file that the service has under the upload's id, and gets its digest. 0: its content is from this task,
-// or there is no file yet (empty digest). FileChanged: somebody else has saved it, so it mustn't be replaced. Any other
-// code: nobody knows yet.
+// Looks at the file that has the upload's id at the service, and gets its digest. Returns
+//  - 0 if the upload may replace the content: it is from this task, or there is none (then the digest is empty),
+//  - FileChanged if it mustn't, because somebody else may have saved the content,
+//  - any other code if the service couldn't be asked.
 qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest = nullptr);

@@ -21,9 +21,8 @@ public:
 protected:
     // Returns the request that creates the upload.
     virtual CloudNetUploadRequestPDSParam describe();
-    // Finds the file that the upload may replace (disk/formerversion.h), and puts its id into the request. No other
-    // function does that. If that file already has the right content, response() says that it exists. Returns an error
-    // if the service couldn't be asked.
+    // Finds the file that the upload may replace (disk/formerversion.h), and puts its id into the request. If that file
+    // already has the right content, response() says that it exists. Returns an error if the service couldn't be asked.
     virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
     // Called when the upload's target folder has vanished at the service. Returns 0 if it exists again and the task's
     // psid names it.
@@ -62,7 +61,7 @@ private:
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);
 
-    // ---- its bytes ----
+    // ---- sending the bytes ----
     qint64 sendParts();
     qint64 sendAlone();
 

@@ -42,11 +42,12 @@ qint64 ClassicOrigin::connect() {
     return code == task::Ok ? qint64(task::Failed) : code;
 }
 
-// The listing that the task knows may be old. So this looks the file up again if there are bytes of an earlier run,
-// after a failed attempt, and for a large file without digest and revision. If the service doesn't describe the file
-// any more, earlier bytes are given up. If it can't be asked, they are kept for a later run.
+// The task knows the content from a listing, which may be outdated. So this asks the service again in three cases: some
+// bytes are here already, an attempt has failed, or a large file has neither digest nor revision. If the service
+// doesn't describe the file any more, earlier bytes are given up. If it can't be asked, they are kept for a later run.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
-    // If this is the second call of find() in the first attempt, the bytes of a small file may be in memory already.
+    // find() may be called again after the bytes have arrived. Those of a small file may then be in memory only,
+    // without a partial file.
     const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();
     const bool isBegun =
         isInMemory || QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
@@ -98,8 +99,8 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Small files of the disk get three requests by the first address, and two by the other. Large files get as many tries
-// as files in slices. The classic tree has no such limit.
+// Small files of the disk get three requests for their bytes at the first address, and two at the other. Large files
+// and those of the classic tree have no such limit.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
     return m_hasBoth ? 5 : 3;

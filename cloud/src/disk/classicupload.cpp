@@ -76,9 +76,9 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     }
 }
 
-// Checks that the finished file is still in its folder, because somebody may have deleted it. The list may show a new
-// file a moment later, so there are up to three looks. Each lists the whole folder. So files that this run has
-// announced within the last minute aren't checked: there may be thousands.
+// Checks that the finished file is still in its folder, because somebody may have deleted it. Lists the folder up to
+// three times, because a new file may appear there a moment later. Doesn't check files that this run has requested
+// within the last minute: there may be thousands, and each check lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
@@ -166,8 +166,8 @@ qint64 ClassicUpload::create() {
 }
 
 // If the service has the content, the request creates the file at once. If the answer gets lost, another request would
-// create a second file. So the digest is stored before the request goes out, and the next one first looks for that
-// file.
+// create a second file. So the digest is stored before the request goes out. Before another request, findCopy() looks
+// for a file with this digest.
 qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     bool wasOffered = !m_file->getMD5().isEmpty();
     qint64 looked = task::Ok;
@@ -183,10 +183,11 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
         wasOffered = false;
         if (mayBeThere) looked = findCopy(offer.fileDigest);
         if (looked != task::Ok || !m_copy.isEmpty()) return false;
-        // findCopy() sets askedAt to 0 if an old request has created nothing.
+        // Keep the time of the first request with this digest: findCopy() searches for files that are newer. askedAt is
+        // 0 if findCopy() has found out that older requests have created nothing.
         const bool isFirst = !isSame || m_file->askedAt == 0;
         if (isFirst) keepOffer(offer.fileDigest);
-        return !isStopped();  // during a logout, the digest may not have been stored
+        return !isStopped();  // after a logout, keepOffer() has stored nothing: don't send the request
     };
     m_copy.clear();
     m_file->status2 = STAGE_HASHING;
@@ -204,7 +205,7 @@ void ClassicUpload::keepOffer(const QString& digest) {
         putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}, {CloudDiskDb::askedAt, ServiceClock::instance().now()}});
     if (!row.task) return;
     store().rows().note({row});
-    store().rows().nowNoted({row.task});  // shares a transaction with other threads
+    store().rows().nowNoted({row.task});  // writes the row, together with those of other threads
     m_isOffered = true;
 }
 
@@ -233,12 +234,12 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     m_furthest = 0;
-    // After a crash, findCopy() finds the file by the stored digest. So a small file doesn't wait until this row is
-    // written.
+    // After a crash, findCopy() can find the file by its digest, which is stored already. So a small file needn't wait
+    // until this row is written.
     const bool canBeFound = m_isOffered && m_file->askedAt != 0 && m_stamp.size <= largestQuickSend;
     if (canBeFound) return store().rows().withNext(row);
     store().rows().note({row});
-    store().rows().nowNoted({known});  // shares a transaction with other threads
+    store().rows().nowNoted({known});  // writes the row, together with those of other threads
 }
 
 void ClassicUpload::finishWithoutTransfer(int stage, const QString& sid) {
@@ -253,7 +254,7 @@ void ClassicUpload::forget() {
     keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}, {CloudDiskDb::currentSize, 0}});
 }
 
-// ---- Its bytes
+// ---- Sending the bytes
 
 qint64 ClassicUpload::send() {
     CloudNetUploadFileRequest request;

@@ -30,7 +30,7 @@ CloudDiskManager::CloudDiskManager()
                       .copiesAnywhere = true,
                       .storesWithDownloads = true,
                       .isOfDisk = true}) {
-    cloudFileStorageDir();  // creates the folder before the first transfer
+    cloudFileStorageDir();  // creates the download folder, if one was chosen
 }
 
 CloudDiskManager::~CloudDiskManager() = default;
@@ -69,8 +69,8 @@ qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& pa
     opCloudContentReq request;
     request.taskType = 4;
     request.cloudID = param.cloudID;
-    // Otherwise the service would look for a family's files on the personal disk, and for photos among ordinary
-    // folders.
+    // Without these types, the service would look for a family's files on the personal disk, and for photos among
+    // ordinary folders.
     request.sourceType = request.destType = param.businessType;
     request.catalogType = getCloudFileBaseType(0, param.businessType, false);
     request.catalogList = param.directoryIds;
@@ -117,8 +117,8 @@ bool CloudDiskManager::queryCalendarVIP(int& level) {
 // Always fails: ids of accounts exist in the classic tree only.
 int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) { return -1; }
 
-// Tells the service whether this client is running. Accounts with a user domain do so by the PDS API, some of them with
-// a separate route.
+// Tells the service whether this client is running. For accounts with a user domain, the PDS API is used, at a separate
+// address if the domain has one for this.
 qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool online) {
     const AccountManager& accounts = *AccountManager::instance();
     if (account.isEmpty() || accounts.getUserDomainId().isEmpty())
@@ -168,8 +168,8 @@ void CloudDiskManager::initAccount(const QString& account) {
     });
 }
 
-// One job does this for the whole process. It looks at the date twice a minute, because a computer that sleeps at
-// midnight wakes up on the next day.
+// Starts one job for the whole process, which updates the skins on each new day. It looks at the date twice a minute
+// instead of waiting for midnight, because the computer may sleep then.
 void CloudDiskManager::initSkin() {
     static std::atomic_flag isAtWork = ATOMIC_FLAG_INIT;
     if (isAtWork.test_and_set()) return;

@@ -41,8 +41,8 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
         book(), nodes);
 }
 
-// The pages on which files were last listed, by the files' ids. Such a page nearly always tells what has become of a
-// file. So thousands of uploads that replace files in one folder don't each list the whole folder.
+// Tells by a file's id on which page of its folder's list the file was last. It is nearly always found there again.
+// Without this, thousands of uploads that replace files in one folder would each list the whole folder.
 static Guarded<QHash<QString, int>>& lastPages() { return lasting<lastPages>(); }
 
 static void notePage(const QList<CloudFileBasePtr>& nodes, int page) {

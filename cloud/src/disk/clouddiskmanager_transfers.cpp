@@ -82,7 +82,7 @@ qint64 CloudDiskManager::deleteUploadTaskEx(int id, int, bool, bool deleteRecord
 
 // ---- folders ----
 
-// In a shared space, an existing folder with this name is used. So what several people upload comes together there.
+// If the family or group has a folder with this name, uses it: several people may upload into the same folder.
 qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, bool) {
     constexpr int MostTries = 3, TakeWhatIsThere = 2, PhotoAlbum = 111;
     if (!folder || folder->getpsid().isEmpty())
@@ -90,7 +90,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     qint64 code = task::Failed;
     const Net client = getCloudNetEx(folder, code, NodesOwnType);
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the one that the caller has
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the calling thread already has this run
     opCloudContentReq request;
     request.cloudID = folder->getbusinessRootSid();
     request.parentCatalogID = folder->getpsid();
@@ -141,8 +141,8 @@ qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, con
         paths.append({CloudDiskDb::serverFilePath, made.getserverFilePath()});
     keepFacts(cache(), folder, paths, RowWrite::AtOnce);
     cache().book().folderExists(folder->getlsid(), sid);
-    // The book has set the id in its own record, and cleared it again if the folder has vanished since. So only another
-    // record still needs the id.
+    // folderExists() has set the id in the task book's record. Don't set it there again: if the folder has vanished
+    // since, the book has cleared the id. But `folder` may be another record of the task, which lacks the id.
     if (cache().at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

@@ -96,7 +96,7 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
     const QString account = store().accountOf(*task);
     QSharedPointer<CloudNetPDSBase> client;
-    // The types from GroupPds to SafeBoxPds are for requests of pages, not for tasks.
+    // The types from GroupPds to SafeBoxPds are only for requests of pages. A task with such a type gets no client.
     if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) {
         client = QSharedPointer<CloudPDSNet>::create(account);
         code = client->login();

@@ -39,8 +39,7 @@ public:
             if (index >= 0) take(m_tasks[index].staticCast<CloudFile>(), *copy.staticCast<CloudFile>());
         }
     }
-    // Adds the tasks whose copies are in `found` to succeeded. All others have failed, also if the answer doesn't
-    // mention them.
+    // Adds the tasks whose copies are in `found` to succeeded, and all others to failed.
     void sort(const Files& found, Files& succeeded, Files& failed) const {
         for (int i = 0; i < m_tasks.size(); ++i) {
             Files& list = all[i] && found.contains(all[i]) ? succeeded : failed;
@@ -65,7 +64,7 @@ qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclea
         unclear.append(copy);
     }
     if (unclear.isEmpty()) return task::Ok;
-    // Writes the hash at the service into each copy.
+    // Writes into each copy the hash that the file now has at the service.
     const qint64 code = client.getBatchDownloadFileUrls(unclear, found, refused);
     for (const CloudFileBasePtr& copy : qAsConst(found))
         uploads.forEach({copy}, [&](const QSharedPointer<CloudFile>& file, const CloudFile& there) {
@@ -74,7 +73,7 @@ qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclea
     return code;
 }
 
-// Returns what the service has told about a new upload. The client has written it into this record.
+// Returns what the service has told about a new upload. The client has written that into `created`.
 TaskFacts factsOf(const CloudFile& created, bool isWhole) {
     TaskFacts facts{{CloudDiskDb::sid, created.getsid()},
                     {CloudDiskDb::taskId, created.gettaskId()},
@@ -121,8 +120,8 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
 }
 
 // Creates many uploads with one request. Leaves out files that an older request may have created with another content,
-// and files that have an id at the service: only PdsUpload finds out whether those may be replaced. Stores no reason if
-// a file is refused: the file's own request gets it again.
+// and files that have an id at the service: only PdsUpload finds out whether those may be replaced. A refused file gets
+// no error here. The caller lets it go on by itself, and its own request returns the reason.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -137,8 +136,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
         noteFolder(*CloudDiskCache::instance(), *file);
-        // After an error, an older request may have created the file. With uploadCompleteFailed, the service then tells
-        // that it exists, and creates no second one. Clear the error, because the answer may bring a new one.
+        // After an error, an older request may have created the file already. With uploadCompleteFailed, the service
+        // finds that file instead of creating a second one. Clear the error, because the answer may bring a new one.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }
@@ -154,7 +153,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const bool isWhole = copy.status2 == STAGE_RAPID;
         if (isWhole) noteVideoCapture(copy, task::Ok, true);
         file->setlocalStamp(copy.getlocalStamp());
-        file->setcontentHash(copy.getHASH());  // equal digests: the upload replaces nothing
+        file->setcontentHash(copy.getHASH());  // so isRenewal() is false: the upload replaces nothing
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, factsOf(copy, isWhole));
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
@@ -169,7 +168,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         }
     });
     if (!kept.isEmpty()) rows.nowNoted(kept);  // with an empty list, this would wait for other threads' writes
-    rows.deliver();                            // the other rows follow, at the latest when the uploads end
+    rows.deliver();                            // the other rows are written later
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
@@ -204,18 +203,18 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     Files toReport = copies.all, unclear;
     code = findUnclear(*client, copies, unclear);
     if (code != task::Ok) return code;
-    // findUnclear() takes its time, so tasks may be stopped by now.
+    // Leave out tasks that were stopped while findUnclear() asked the service.
     for (int i = 0; i < tasks.size(); ++i)
         if (copies.all[i] && task::state(tasks[i]->status) == task::State::Stopped) unclear.append(copies.all[i]);
     for (const CloudFileBasePtr& copy : qAsConst(unclear)) {
-        copy->error = result::FileChanged;  // the caller then reports this file by itself, after another check
+        copy->error = result::FileChanged;  // the caller then reports this file in a request of its own
         toReport.removeOne(copy);
     }
     if (!toReport.isEmpty()) code = client->batchUploadComplete(toReport);
     // Write the errors into the caller's records, because the cache may have other records by now.
     for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
-        // Only note successes, because failed files are reported again.
+        // Only successes are noted here, because files that have failed are reported once more.
         if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);
     }
     return code;
@@ -249,7 +248,8 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
                                        << "currentSize = " << task->currentSize << ", totalSize = " << task->size;
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
-        // Somebody else has saved another content. The file is uploaded again, beside that one.
+        // FileChanged: somebody else has saved other content in the file at the service. So forget that file: the next
+        // try uploads a second one beside it.
         if (code == result::FileChanged)
             keepFacts(*CloudDiskCache::instance(), task,
                       {{CloudDiskDb::sid, QString()},
@@ -290,8 +290,8 @@ qint64 CloudDiskPDSManager::deleteUploadTask(QString lsid, bool first, bool seco
 
 namespace {
 
-// Keeps the details of shared spaces for a minute, and for one login. Each upload to a shared space needs them, but
-// they hardly ever change.
+// Keeps the details of families and groups for a minute: each upload to them needs these, but they hardly ever change.
+// After a new login they are requested again.
 class SpaceDetails {
     using Clock = std::chrono::steady_clock;
     using Detail = QMap<QString, QString>;
@@ -333,8 +333,7 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
     QMap<QString, QString> told;
-    // userId belongs to the current user, who may not be the owner of the tasks any more. So the id from the login of
-    // the tasks' account comes first.
+    // Prefer the id of the tasks' account: userId may belong to another user, who has logged in meanwhile.
     const auto ask = [&](auto client) -> qint64 {
         if (const qint64 failure = client.login()) return failure;
         AccountManager::instance()->getAccountInfo(account, login);

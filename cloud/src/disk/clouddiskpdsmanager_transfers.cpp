@@ -9,8 +9,8 @@
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 
-// Returns 0 if the bytes were sent or the service had the file already. In the first case, the upload's report has
-// taken over the run.
+// Returns 0 or RapidUpload for success. If the service still has to be told that the upload is complete, another thread
+// has taken over the run and does that.
 qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>& params) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const auto file = cache.getCloudFileByLsid(lsid);
@@ -36,7 +36,7 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
 
 qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file,
                                    const QMap<QString, QString>& params) {
-    // If a batch has just created the upload, it has also checked whether another program uses the file.
+    // If uploadBatchCreateFiles() has just created the upload, it has also checked that no other program uses the file.
     if (!file->isTransferUrlFromBatchCreateItf() && IsFileInUse(file->getlocalPath())) return task::FileInUse;
     if (!run->begin()) return task::StopRequested;
     CloudDiskCache::instance()->updateUploadStatus(file);
@@ -51,11 +51,12 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
     CloudNetUploadPDSResponse response = way.response();
     response.sliceQueue = nullptr;  // its list of parts belongs to `way`, which ends here
     TaskQueueManager::instance()->scheduleReportPdsUploadComplete(file, client, response, params);
-    return run->isMine() ? task::StopRequested : task::Ok;  // still this thread's run: it was revoked just now
+    // The thread that reports uploads takes the run over, unless it was revoked just now.
+    return run->isMine() ? task::StopRequested : task::Ok;
 }
 
-// The host asks how uploads into the folder for video captures have ended. isEnd is false if the upload's report or
-// another try follows, which then calls this again.
+// Notes for the host whether captured videos were uploaded. isEnd is false if the upload goes on: then this function is
+// called again later.
 void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd) {
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (!isEnd || code == task::StopRequested) return;

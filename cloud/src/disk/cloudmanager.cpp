@@ -35,7 +35,7 @@ CloudManager::CloudManager()
                       .copiesAnywhere = false,
                       .storesWithDownloads = false,
                       .isOfDisk = false}) {
-    cloudFileStorageDir();  // creates the folder before the first transfer
+    cloudFileStorageDir();  // creates the folder for files that the user opens
 }
 
 CloudManager::~CloudManager() = default;

@@ -84,7 +84,7 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
         const QString localFolder = QFileInfo(file->getlocalPath()).path();
         if (const qint64 code = bringBack(file->realDownloadId, target.folderID, localFolder, era, isRevoked))
             return code;
-        if (sidOf(folder) == target.folderID) return sent;  // the folder still exists
+        if (sidOf(folder) == target.folderID) return sent;  // the folder exists after all: `sent` is the result
     }
 }
 
@@ -92,10 +92,10 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
 static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     TaskBook& book = tree().entries().book();
     {
-        // While the database is held, each upload is either still in work or already in the finished list.
+        // Without this lock, an upload could just be moving from the task book to the finished list. Then neither this
+        // search nor the next one would find it.
         const auto step = CloudDb::instance()->hold();
-        // Some files are sent, but not yet in the finished list. When their runs end, they wait again and go up once
-        // more.
+        // Some files are sent, but not yet in the finished list. When their runs end, they are uploaded once more.
         book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
             return entry->realDownloadId == folder && entry->getpsid() == formerSid &&
                    entry->currentSize >= entry->size;
@@ -121,7 +121,7 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
 
 qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                                const std::function<bool()>& isStopped) {
-    const NameInWork turn(accountOf(id) + '/', isStopped);  // one thread at a time: others may lack the same folders
+    const NameInWork turn(accountOf(id) + '/', isStopped);  // one thread per account: others may need the same folders
     return turn.isMine() ? makeAnew(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
@@ -136,7 +136,7 @@ qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& loc
     if (!isOfUpload) return REFUSED(task::ParentNotRepaired) << " id = " << id << ", sid = " << goneSid;
     if (!folder->getsid().isEmpty() && folder->getsid() != goneSid) return task::Ok;  // another thread was faster
     const auto setSid = [id](const QString& sid) { tree().modify(id, CloudDb::sid, sid, true, true, true); };
-    setSid({});  // then createDir() stores the new folder in this node
+    setSid({});  // no id: the folder is being created again
     int made = Tree::NoNode;
     qint64 code = createDir(folder->getname(), above->id, made);
     if (code == task::Ok && folder->getsid() == goneSid) return code;  // the old folder still exists, with its files
@@ -147,7 +147,7 @@ qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& loc
     for (const int child : code == task::Ok ? tree().childrenOf(id) : QVector<int>()) {
         const auto below = tree().getCloudFolderById(child);
         const QString local = below ? localFolder + '/' + below->getname() : QString();
-        // If the local folder isn't found here, the uploads of its files create the folder.
+        // If there is no such local folder, the folder is only created again when a file is uploaded into it.
         if (below && QFileInfo(local).isDir()) makeAnew(child, below->getsid(), local, era, true);
     }
     return code;
@@ -164,8 +164,8 @@ qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
 }
 
 qint64 CloudManager::uploadEx(int id) {
-    // The caller wants just this file, even if it is paused or has failed. Take its run here: if its id were queued, a
-    // worker could be first. After a recent pause, wait until a worker has let go of the run.
+    // The file may be paused or have failed. Then take its run here: if the task were queued, a worker could take it
+    // first. If the file was paused just now, first wait until its worker has let go of the run.
     const TaskBook& book = tree().entries().book();
     const QString key = TreeEntries::key(id);
     TaskRunPtr held;

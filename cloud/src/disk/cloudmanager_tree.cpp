@@ -111,7 +111,7 @@ qint64 CloudManager::refreshWhole(int id) {
     return code;
 }
 
-// If the listing breaks off, what has arrived is stored anyway. Only a complete list shows what is gone.
+// If the listing breaks off, stores what has arrived and deletes nothing: only a complete list shows what is gone.
 qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder) {
     Listing listing(folder->id);
     const QSet<int> before = tree().childrenSet(folder->id, false);

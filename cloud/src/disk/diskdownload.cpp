@@ -18,7 +18,7 @@ qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
     }
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << task->getsid()
                            << ", name = " << task->getname();
-    // The row isn't written yet: it gets the next stage, or the end.
+    // Changes only the record. The row is written with the next stage, or when the run ends.
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, false, false);
     TransferFacade::current().h5PushTransferCount();
     const qint64 code = DownloadRun(run, task, *originOf(task), isOurs ? nullptr : tellDownloadEnds).go();

@@ -60,7 +60,8 @@ qint64 DownloadRun::go() {
 
 qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
-    const bool isFirst = m_file->isAskedAgain == 0;  // false: requested again; all bytes may be here already
+    // If the file was requested again, all its bytes may be here already. So even a small one isn't fetched as a whole.
+    const bool isFirst = m_file->isAskedAgain == 0;
     for (int tries = 1, waits = 0; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;
         m_isSmall = isFirst && m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
@@ -76,7 +77,7 @@ qint64 DownloadRun::tryAll() {
             continue;
         }
         if (code == task::NoFreeFile) NetClient::pause(1000);  // other transfers may close files meanwhile
-        m_file->setDownloadUrl({});                            // it may have caused the failure
+        m_file->setDownloadUrl({});                            // this address may have caused the failure
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = m_fetches = 1;
         if (m_fetches >= m_origin.mostFetches()) break;
     }
@@ -94,7 +95,7 @@ qint64 DownloadRun::attempt() {
     m_file->isAskedAgain = 0;  // before the address is read, so that no later request is missed
     m_origin.begin();
     m_tries = 0;
-    m_hasAddress = true;  // the record may have an address from getBatchDownloadFileUrls()
+    m_hasAddress = true;  // findAddress() may find one in the task's record
     if (const qint64 code = findAddress()) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath)
         return REFUSED(task::LocalPathTooLong)
@@ -113,9 +114,8 @@ qint64 DownloadRun::findAddress() {
     timer.start();
     m_source = {m_file->size, m_file->getcontentHash(), m_file->getcontentHashAlgorithm(), m_file->getrevisionId()};
     m_url = QString::fromStdString(m_file->getDownloadUrl());
-    // The record may have an address from getBatchDownloadFileUrls(). A file in slices always needs a new one, and so
-    // does a file without a hash: nobody would notice a wrong byte, or know whether a later run continues the same
-    // content.
+    // The record may have an address from getBatchDownloadFileUrls(). But a file that is downloaded in slices always
+    // gets a new one. So does a file whose hash isn't known, because the new answer may tell it.
     const bool isKnown =
         !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
     const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
@@ -127,7 +127,7 @@ qint64 DownloadRun::findAddress() {
 
 qint64 DownloadRun::askForAddress(const char* problem) {
     const Patience patience([this] { return isStopped(); });
-    m_hasAddress = false;  // if this fails, no attempt follows: the request itself has several tries
+    m_hasAddress = false;  // if this stays false, tryAll() gives up: the request has had several tries
     qint64 code = m_origin.connect();
     if (code != task::Ok) return REFUSED(code) << " name = " << m_file->getname() << ", user login failure.";
     if (isStopped()) return task::StopRequested;
@@ -164,7 +164,7 @@ qint64 DownloadRun::lookOnceMore() {
 // Returns whether another task of the same folder has downloaded this local file. If two files of a folder have the
 // same name and content, they may share one local file.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
-    if (file.getplsid().isEmpty()) return false;  // the user has chosen this file, and what it replaces
+    if (file.getplsid().isEmpty()) return false;  // in no folder: the user has chosen what this file replaces
     const auto other =
         store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
     return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
@@ -180,8 +180,8 @@ static bool isOnItsWayUp(TaskStore& store, const QString& path) {
 
 qint64 DownloadRun::receive() {
     if (isStopped()) return task::StopRequested;  // a stop deletes the partial file: don't create it again
-    // A stop deletes the partial file at the task's path, so the task needs that path now. It may still have the final
-    // one, for example if the process was killed right after the file had arrived.
+    // Give the task the partial file's path: a stop looks there for the file that it deletes. The task may still have
+    // the final path, for example if the process was killed right after the file had arrived.
     if (!m_file->getlocalPath().endsWith(partialDownloadPath({}, *m_file)))
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
@@ -211,8 +211,8 @@ qint64 DownloadRun::receive() {
     if (placed == task::Ok) m_origin.hasArrived(*m_file);
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    // A file that already has the final name may have to be read before it is replaced. A large one is read here,
-    // because the other files in the queue would wait meanwhile.
+    // Small downloads get their names in a queue. But a local file that already has the name may have to be read before
+    // it is replaced. If that file is large, this is done here, because the others in the queue would have to wait.
     const bool isPlacedSoon = m_isSmall && fileStamp(m_finalPath).size <= largestQuickFetch;
     if (placed == task::Ok && isPlacedSoon && m_tellEnds) {
         const auto arrival = std::make_shared<Arrival>(Arrival{m_tellEnds, m_run, std::move(file), m_finalPath});

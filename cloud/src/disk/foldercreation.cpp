@@ -62,7 +62,7 @@ public:
                 if (const qint64 code = chooseName()) return code;
             if (m_isStopped()) return task::StopRequested;  // if the task goes on, its next run creates the folder
             if (!noteRequest()) return task::DiskFull;  // without the note, the next start would create a second folder
-            if (m_isStopped()) return task::StopRequested;  // during a logout, the note may not have been stored
+            if (m_isStopped()) return task::StopRequested;  // after a logout, noteRequest() has stored nothing
             m_sinceRequest.start();
             bool isThere = false;
             const qint64 code = create(sid, isThere);
@@ -86,8 +86,9 @@ private:
         if (name != OwnName) m_other.emplace(nameOf(*m_folder, m_request.localPath), m_isStopped);
         return !m_other || m_other->isMine();
     }
-    // Looks for a free name. If the service refuses to tell, it chooses the name itself. But if it doesn't answer,
-    // nothing is created: while it chooses names, a repeated request could create a second folder.
+    // Looks for a free name. If the service refuses to tell which names are taken, it has to choose the name itself.
+    // But if it doesn't answer, this returns the error: with names that the service chooses, a repeated request could
+    // create a second folder.
     qint64 chooseName() {
         bool isTaken = true;
         qint64 code = task::Ok;
@@ -100,7 +101,7 @@ private:
         if (code != task::Ok && !task::isOfService(code)) return code;
         m_isNameChosen = true;
         m_isNameFree = code == task::Ok && !isTaken;
-        if (!m_isNameFree) useName(OwnName);  // the service chooses a free name
+        if (!m_isNameFree) useName(OwnName);  // the service then adds a number
         return task::Ok;
     }
     // Stores the time of the first request before that is sent. If the process ends before the answer arrives, the next
@@ -125,21 +126,21 @@ private:
     }
     // Searches for the folder that the last request has created. If the computer slept between two tries of the
     // request, the folder is hours younger than the noted time, and findMade() overlooks it. So this searches again
-    // with a later time. The timer doesn't count while the computer sleeps.
+    // with a later time, which it gets from m_sinceRequest: this timer stands still while the computer sleeps.
     qint64 findJustMade(QString& sid) {
         const qint64 code = findMade(sid);
         const bool isLongAgo = m_folder->askedAt == 0;
         if (code != task::Ok || !sid.isEmpty() || !isLongAgo) return code;
         setAskedAt(ServiceClock::instance().now() - m_sinceRequest.elapsed() / 1000 - 1);
         const qint64 unknown = findMade(sid);
-        // The request has created no folder, so the next one counts as the first.
+        // The request has created no folder, so forget its time.
         if (unknown == task::Ok && sid.isEmpty()) setAskedAt(0);
         return unknown;
     }
     qint64 create(QString& sid, bool& wasThere) {
         CloudNetUploadPDSResponse response;
         const qint64 code = m_client->createCatalog(m_request, response, m_isNameFree);
-        sid = response.m_strType == "file" ? QString() : response.m_strFileId;  // a file may have this name
+        sid = response.m_strType == "file" ? QString() : response.m_strFileId;  // a file of this name isn't the folder
         wasThere = code == task::Ok && response.m_bExist;
         return code;
     }
@@ -192,7 +193,7 @@ NameInWork::~NameInWork() {
 
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired) {
-    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // the one that the caller has
+    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // the calling thread already has this run
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(nameOf(*folder, folder->getlocalPath()), isStopped);
     if (!name.isMine()) return task::StopRequested;
@@ -215,8 +216,8 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     else
         store.rows().now({place});
     store.book().folderExists(folder->getlsid(), sid);  // queues what waits in the folder
-    // The book has set the id in its own record, and cleared it again if the folder has vanished since. So only another
-    // record still needs the id.
+    // folderExists() has set the id in the task book's record. Don't set it there again: if the folder has vanished
+    // since, the book has cleared the id. But `folder` may be another record of the task, which lacks the id.
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

@@ -10,7 +10,8 @@
 
 constexpr std::chrono::milliseconds LongestWait{200};  // after that, the stop test is asked again
 
-// The calling thread has the folder's run.
+// Creates the folder, and first those above it that are missing. If that fails, queues the folder for another try. The
+// calling thread has the folder's run.
 static qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run,
                    const FolderRepair::StopTest& isStopped, int level) {
     if (!run->begin()) return task::StopRequested;
@@ -49,7 +50,7 @@ qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid,
         if (!folder->getsid().isEmpty()) return task::Ok;
         if (const TaskRunPtr run = TaskRun::take(folderLsid)) {
             const qint64 code = make(folder, run, isStopped, level);
-            if (code == task::Ok && folder->getsid().isEmpty()) continue;  // it has vanished again
+            if (code == task::Ok && folder->getsid().isEmpty()) continue;  // the folder has vanished again
             return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
         }
         const bool isIdle = cache().book().awaitRun(folderLsid, LongestWait);

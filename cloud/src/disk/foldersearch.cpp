@@ -64,12 +64,13 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     qint64 code = search(fits, found);
     if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
         code = search(fits, found);
-    if (!found && isStopped()) return task::StopRequested;                  // else the caller would send a new request
-    if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request gets the same refusal
+    if (!found && isStopped()) return task::StopRequested;  // else the caller would send a new request
+    // If the service refuses the search, return no error: the caller's next request gets the refusal, too.
+    if (task::isOfService(code) || task::isLasting(code)) return task::Ok;
     if (code != task::Ok) return code;
     if (!found) {
         if (same::isSettled(request.asked, ServiceClock::instance().now()))
-            task->askedAt = 0;  // the old request has created nothing, so the next one counts as the first
+            task->askedAt = 0;  // the old request has created nothing, so forget its time
         return task::Ok;
     }
 

@@ -13,8 +13,8 @@ bool isRenewal(const CloudFile& upload, int space) { return upload.getcontentHas
 
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
     const auto isThis = [&](const QString& digest) { return digest.compare(there, Qt::CaseInsensitive) == 0; };
-    // contentHash is the digest of the content that the upload replaces. It counts only until the upload is complete:
-    // if that content is there afterwards, somebody has restored it.
+    // Until the upload is complete, the service still has the older content, whose digest is contentHash. If it has
+    // that content afterwards, somebody has restored it: then it isn't this task's.
     const bool isFormer = !upload.gettaskId().isEmpty() && isThis(upload.getcontentHash());
     return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
 }
@@ -42,8 +42,8 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
     const bool isRefused = task::isOfService(code) || task::isLasting(code) || code == net::Unusable;
     if (code == task::StopRequested || (!isThere && code != task::Ok && !isRefused)) return code;
     if (digest) *digest = there;
-    // net::Unusable: the service gives no address while the file's first upload isn't complete. After any other
-    // refusal, there may be content that somebody else has saved.
+    // True if the service has no content that could get lost. While the file's first upload isn't complete, the service
+    // gives no address for a download (net::Unusable).
     const bool isNothing = !isThere && (code == task::Ok || task::isForgottenUpload(code) ||
                                         (code == net::Unusable && upload.getcontentHash().isEmpty()));
     return isNothing || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);

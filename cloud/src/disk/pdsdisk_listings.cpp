@@ -46,7 +46,7 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
     if (!folder) return net::Failed;
     CloudContentReqBase request = requestFor(*folder, store().spaceOf(*folder));
     QSet<QString> seen;
-    QDateTime newest;  // latest change when the listing began
+    QDateTime newest;  // time of the latest change that the first page shows
     bool isFirst = true, isAgain = false;
     for (;;) {
         if (mustStopListing(store().book(), *folder)) return result::ListingStopped;

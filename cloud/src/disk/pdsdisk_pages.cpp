@@ -12,7 +12,8 @@
 constexpr qint64 NoClient = net::Failed;
 constexpr qint64 NoAccount = -1;
 
-// Returns the space whose client starts the copy: the one that isn't the personal disk.
+// Returns the space whose client starts the copy. That is the source, or for copies from the personal disk the family
+// or group to which they go.
 static int spaceThatCopies(const H5TransferContentsPDSParam& request) {
     if (request.srcBusinessType != PersonalPds) return request.srcBusinessType;
     switch (request.dstBusinessType) {

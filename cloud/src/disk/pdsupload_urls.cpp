@@ -34,7 +34,7 @@ bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensiti
 // True if the service has refused the request. After any other failure, the service may have carried it out.
 bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
 
-// Ids of posts, by upload: see findGroupPost().
+// Ids of posts in groups, by upload: see findGroupPost().
 Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }
 
 }  // namespace
@@ -73,8 +73,8 @@ qint64 PdsUpload::resume() {
     return end;
 }
 
-// An upload that was begun before this process started may replace a file. If somebody has saved another content there
-// since, this returns ParentMissing, and a new upload begins.
+// Checks an upload that was begun before this process started, and that may replace a file at the service. If somebody
+// has saved other content in that file since, returns ParentMissing. Then a new upload begins.
 qint64 PdsUpload::checkFormer() {
     QString there;
     qint64 code = lookAtFormer(*m_client, m_space, *m_file, &there);
@@ -84,8 +84,8 @@ qint64 PdsUpload::checkFormer() {
 }
 
 // The service doesn't know the upload, maybe because it is complete and only the answer got lost. A new upload would
-// then replace what another device has saved since. So this reports the end once more. Returns 0 if the upload is
-// complete, and ParentMissing if it isn't. Any other code: nobody knows yet.
+// then replace what another device has saved since. So this reports the upload as complete once more. Returns 0 if it
+// is complete, ParentMissing if it isn't, and any other code if that stays unknown.
 qint64 PdsUpload::askForEnd() {
     CloudNetUploadPDSResponse begun;
     begun.m_strFileId = m_file->getsid();
@@ -118,8 +118,8 @@ bool PdsUpload::hasSameContent() {
 
 // Fetches addresses for the next parts that have none. With allExpired, all unfinished parts need new ones.
 //
-// During the transfer, the SliceCoordinator calls this on its thread. Only that thread changes the parts' records, and
-// no part that gets an address is being sent.
+// This needs no lock. During the transfer, the SliceCoordinator calls it on its thread, and only that thread changes
+// the parts' records. No part is being sent while it gets an address.
 qint64 PdsUpload::fetchAddresses(bool allExpired) {
     QString newest;
     qint64 code = task::Ok;
@@ -129,7 +129,7 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
         QVector<int> lacking;
         for (int index = 0; index < m_parts.slices.size(); ++index) {
             SliceUploadInfo& part = m_parts.slices[index];
-            if (part.state == SliceFinished) continue;  // only confirmed parts need no address any more
+            if (part.state == SliceFinished) continue;  // the service has this part: it needs no address
             if (allExpired) {
                 part.uploadUrl.clear();
                 part.cdnUploadUrl.clear();
@@ -256,8 +256,8 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // findFormer() has searched for what an older request has created. If the local file changes while it is
-        // hashed, keepAnnounced() notices that by this stamp, and the next attempt searches again.
+        // An older request may still create its file. If the local file changes while it is hashed, keepAnnounced()
+        // notices that by this stamp and stops the new request. The next attempt then begins with findFormer() again.
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;
@@ -334,7 +334,7 @@ qint64 PdsUpload::findOwn(const QString& folder, QString& sid) {
     const qint64 code = searchIn(folder)(isIt, found);
     if (isStopped()) return task::StopRequested;
     if (found) sid = found->getsid();
-    // If the service refuses this search, it also refuses the next request, which reports that.
+    // If the service refuses the search, return no error: the caller's next request gets the refusal, too.
     return task::isOfService(code) || task::isLasting(code) ? qint64(task::Ok) : code;
 }
 
@@ -360,7 +360,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         if (const qint64 moved = missMovedFolder()) return moved;
     if (ours != known) {
         TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};
-        if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the next request counts as the first
+        if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the service has no file of this task
         keepFacts(store(), m_file, facts);
     }
     if (ours.isEmpty()) return task::Ok;
@@ -369,14 +369,14 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         m_response.m_strFileId = ours;
     else
         request.fileId = ours;
-    // If the service has no content yet, the begun upload may still be completed. Then this upload replaces its
-    // content.
+    // m_former is the digest of the content that this upload replaces. If the service has no content yet, it may still
+    // get that of the earlier upload.
     m_former = there.isEmpty() ? announced : there;
     return task::Ok;
 }
 
-// If somebody has moved the target folder at the service, nothing in it may be replaced. Then the task forgets its ids
-// there and waits for a new folder.
+// If somebody has moved the target folder at the service, nothing in it may be replaced. Then the task forgets the ids
+// of this folder and of its file, and waits until the folder is made again.
 qint64 PdsUpload::missMovedFolder() {
     const CloudFileBasePtr folder = store().at(m_file->getplsid());
     const qint64 code = CloudDiskPDSManager::instance()->missMovedDirs(folder);

@@ -19,8 +19,8 @@ class CLOUD_API CServiceIpcManager : public Singleton<CServiceIpcManager> {
     friend class Singleton<CServiceIpcManager>;
 
 public:
-    // These only call the function of the channel's library with the same arguments. Without the library they do
-    // nothing, and return false.
+    // These pass their arguments on to the channel's library, unchanged. Without this library they do nothing, and
+    // return false.
     void start(const std::string& first, const std::string& second);
     bool isRuning();
     bool RequestAndReply(const std::wstring& request, std::wstring& reply);

@@ -22,7 +22,7 @@ public:
 
     // ---- the account ----
     // Exchanges the tasks for those of this account. First waits until no thread works for the former account, but at
-    // most ten seconds. The loaded tasks don't begin before goOn().
+    // most ten seconds. The loaded tasks don't begin by themselves: call goOn().
     int refreshAccount(int accountId, QString accountName);
     // Goes on with the account's tasks after a login, and tries failed ones again. Paused tasks stay paused, and tasks
     // with a final error stay failed.

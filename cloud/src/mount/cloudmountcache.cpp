@@ -246,7 +246,7 @@ int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, 
     if (!task || task->id != -1) return 1;
     if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
     if (!findExisting) {
-        const auto step = db().hold();  // for the same reason as in addNodetoDB()
+        const auto step = db().hold();  // if the book refuses the task, no login may load its row
         return addAll({task}, era).isEmpty() ? 1 : 0;
     }
     const int id = db().addMount(task, true);

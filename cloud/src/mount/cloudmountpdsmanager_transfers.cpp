@@ -32,8 +32,8 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (!file) return REFUSED(task::Failed) << " id = " << id << ", CloudFile struct was got failure.";
     bool isOurs;  // false: the caller had the run before, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
-    // No run: another thread has it, or the task is paused, for example. Then a download fails.
-    // An upload counts as stopped.
+    // No run: another thread has it, or the task is paused, for example. Then a download fails, and an upload counts as
+    // stopped.
     if (!run && file->operType == OperDownload) return task::Failed;
     const bool isBegun = run && run->begin();
     const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);

@@ -128,7 +128,7 @@ private:
         for (const FilePtr& next : qAsConst(folders)) list(next);
     }
 
-    // Marks the task as failed if its file or folder can't be uploaded. The task tells which of the two it is. The
+    // Marks the task as failed if its file or folder can't be uploaded. Looks at the type in the task, because the
     // listing may be out of date: a folder may have replaced a file since, or a file a folder.
     bool isRefused(const FilePtr& task) {
         const bool isFolder = task->nodeType == NodeFolder;

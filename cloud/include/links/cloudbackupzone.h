@@ -2,9 +2,9 @@
 // The link to the backup disk, a process beside the host. It starts the process, watches it, and passes on what the
 // host's pages ask.
 //
-// Once the process has been there, it is started again whenever it has ended, even if the host has ended it. If it
-// answers nothing for half a minute, it is killed and replaced. Several hosts may watch the same process, but they
-// start and end it one at a time. The others wait, and then find a process that works.
+// After the link has connected to the process for the first time, it starts the process again whenever that has ended,
+// even if the host has ended it. A process that answers nothing for half a minute is killed and replaced. Several hosts
+// may watch the same process, but only one at a time starts or ends it.
 //
 // Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
 // known to hang. Numbers and texts are passed on unchanged between the process and the host's pages.
@@ -42,7 +42,7 @@ public:
     int getBackupDiskConfig(QString account, int& operation);
     int getBackupTaskStatus(const H5NSDBase& base, QString& account, int& taskStatus);
     int backupReloadProxy(int newType);
-    // If the process refuses, these two return its own error number, or 1.
+    // If the process refuses, these two return its error number, or 1 if it gives none.
     int clearBackupTask(const QString& account, int type);
     int removeBackupTask(const QString& account, const QString& taskId);
 

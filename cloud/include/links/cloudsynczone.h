@@ -21,8 +21,7 @@ public:
     int get_nTransListWaitingCnt() const { return m_nTransListWaitingCnt; }
     int get_m_nTransListSyncingStatusCnt() const { return m_nTransListSyncingStatusCnt; }
 
-    // The first three do nothing and always return the same number, because the library neither starts nor kills this
-    // process.
+    // The first three do nothing, because the library neither starts nor kills this process.
     int callCloudSyncDiskExe();
     int resumeCloudSyncDiskExe() { return -1; }
     int stopCloudSyncDiskExe() { return -1; }
@@ -45,7 +44,7 @@ public:
     int getSyncLocalDir(const QString& account, const QString& sid, QString& localDir);
     int getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer);  // sets `answer` even if refused
 
-    // These also return 0 after a success. If the process refuses, they return its own error number, or 1.
+    // These also return 0 after a success. If the process refuses, they return its error number, or 1 if it gives none.
     int clearSyncTask(const QString& account);
     int removeSyncTask(const QString& account, const QString& taskId);
     int OperateTranslateNSD(const H5TransferOperateNSDReq& request);

@@ -79,10 +79,9 @@ protected:
     void open();
     void close();
 
-    // The time limit for commands that change something. If the companion didn't answer the last check:
-    // - It is checked again first. If it hangs, such a command isn't sent.
-    // - Otherwise the command keeps its whole time, while most others are given up after three seconds. A slow
-    //   companion still does what it was asked, and the user would repeat a command that seems to have failed.
+    // The time limit for commands that change something. While checks of the companion fail, most commands are given up
+    // after three seconds, but not these: a slow companion still carries them out, and the user would repeat a command
+    // that seems to have failed. If one more check shows that the companion hangs, such a command isn't sent at all.
     // The extra millisecond tells this limit from UsualLimit.
     static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
 
@@ -112,7 +111,7 @@ protected:
 
     // The next three are called on the thread "keeper", when the companion's port is known.
     virtual void meetPeer() {}                    // a new companion is ready
-    virtual void greetPeer() {}                   // sends it the current login; called again if it didn't answer
+    virtual void greetPeer() {}                   // sends the current login; called again if there was no answer
     virtual void checkPeer(bool /*isOnline*/) {}  // called every five seconds
     bool owesLogin() const { return m_owesLogin; }
     virtual bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const { return answer == request; }

@@ -1,7 +1,7 @@
 #pragma once
 // The link to the system service that runs beside the host. Its messages go through a channel, which is a library in
-// the program's folder. Without this library, every command fails as if it couldn't be sent. The host starts the
-// channel with start().
+// the host's folder. Without this library, every command fails as if it couldn't be sent. The host starts the channel
+// with start().
 //
 // Any thread may call any member. Commands block until the system service has answered or the channel gives up. The
 // system service also asks questions. They are answered on the channel's threads, even if this object doesn't exist
@@ -19,8 +19,8 @@ class CLOUD_API CServiceIpcManager : public Singleton<CServiceIpcManager> {
     friend class Singleton<CServiceIpcManager>;
 
 public:
-    // These call the channel directly. If there is none, they do nothing and return false. The two texts of start() are
-    // passed on unchanged.
+    // These pass their arguments on to the channel's library, unchanged. Without this library they do nothing, and
+    // return false.
     void start(const std::string& first, const std::string& second);
     bool isRuning();
     bool RequestAndReply(const std::wstring& request, std::wstring& reply);
@@ -43,7 +43,7 @@ public:
     int getMountPath(const QString& account, QString& path);
     int mountReloadProxy(int newType);
 
-    // These ask the system service to mount and unmount the drive that mirrors the cloud. They return
+    // These ask the system service to mount the user's drive at request.syncDir, and to unmount it. They return
     // - 0 after a success,
     // - 3 if it refuses; then result.errorText or `error` gets the reason,
     // - 4 if the drive is still busy (only unmountMirror()),

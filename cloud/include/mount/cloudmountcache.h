@@ -21,8 +21,8 @@ public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
     // ---- the account ----
-    // Exchanges the tasks for those of this account. First waits up to ten seconds until nobody works for the former
-    // one. No loaded task begins by itself: see goOn().
+    // Exchanges the tasks for those of this account. First waits until no thread works for the former account, but at
+    // most ten seconds. The loaded tasks don't begin by themselves: call goOn().
     int refreshAccount(int accountId, QString accountName);
     // Goes on with the account's tasks after a login, and tries failed ones again. Paused tasks stay paused, and tasks
     // with a final error stay failed.
@@ -41,9 +41,9 @@ public:
     // Ends the run and writes its outcome. After a success also writes the time, by which finished tasks are sorted.
     // Threads that call this at the same time share one transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
-    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends runs of this thread with a success
+    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends several runs with a success
 
-    // ---- making tasks; if its row can't be written (the disk is full), a task's id stays -1 ----
+    // ---- making tasks; a task's id stays -1 if its row can't be written, as when the local disk is full ----
     // Returns null if the local file or folder doesn't exist. But if `failure` is an error code, always returns a task,
     // which has failed with it.
     QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
@@ -51,7 +51,8 @@ public:
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, bool store, Era era = {},
                                                  qint64 failure = 0);
-    // Makes a folder's task under an lsid that other tasks name as their parent already. Sets the pid of these tasks.
+    // Makes the missing task of a folder whose files have tasks already. `lsid` is the folder's lsid that these tasks
+    // name. They also get the id of the new row as their pid.
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);
@@ -65,10 +66,11 @@ public:
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const { return finishList(accountId); }
     bool delDirNode(int accountId) const;  // true: no upload runs, is paused or has failed; no download waits
-    // Returns whether another unfinished task transfers the same to the same place. Then copies its id, lsid and status
-    // to this one.
+    // Returns whether an unfinished task already does what this new one would do. Then copies the known task's id, lsid
+    // and status to the new one.
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;
-    // Adds the downloads of a batch to the counts: all, and those that have ended with and without an error.
+    // Counts the downloads of a batch: all of them, and those that have ended with an error or without one. Adds the
+    // numbers to the three arguments.
     bool getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed, int& succeeded) const;
 
     // ---- deleting tasks with their rows and checkpoints ----
@@ -77,7 +79,7 @@ public:
     void deleteDB(int id);
     void deleteDB(QVector<int> ids);
     int remove(int id);
-    int delFinishList(int id);  // only if it is over
+    int delFinishList(int id);  // only if the task is over
     int delFinishList(const QVector<int>& ids);
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
@@ -88,10 +90,10 @@ public:
     QVector<QString> getDownLoadSeqNo() const;
     bool hasBatchEnded(const QString& seqNo) const;  // fast, as it is called after each download
     // A batch can't end between beginRequest() and endRequest(), while a request makes its tasks. isWhole: false if
-    // something has got no task. Then the batch counts as failed in part.
+    // a requested file or folder has got no task. Then the batch counts as failed in part.
     void beginRequest(const QString& seqNo);
     void endRequest(const QString& seqNo, bool isWhole);
-    // takeBatchEnd() returns true if the host must still be told that the batch has ended, and only once. After
+    // Only the first call of takeBatchEnd() after a batch has ended returns true: this caller tells the host. After
     // goOnWithBatch() the batch can end again, and the host is told again.
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);

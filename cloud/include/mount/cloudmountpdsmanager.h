@@ -20,8 +20,8 @@ class CLOUD_API CloudMountPDSManager : public Singleton<CloudMountPDSManager>, p
 
 public:
     // ---- transfers ----
-    // If a task is paused or stopped meanwhile, uploadEx() and download() return StopRequested to a worker, but 0 to a
-    // host, which sees the state in the task. UploadStopped: the upload's task was deleted.
+    // If the task is paused or stopped meanwhile, uploadEx() and download() return StopRequested to a worker of the
+    // library, but 0 to a host. uploadEx() returns UploadStopped if the task was deleted.
     qint64 uploadEx(int id);
     // Prepares uploads of small files. Then uploadEx() sends the bytes of those that have got an address
     // (isTransferUrlFromBatchCreateItf). The caller has the runs. Returns a code for each file. If the service is slow,

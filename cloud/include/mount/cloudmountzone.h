@@ -14,8 +14,9 @@ class CLOUD_API CCloudMountZone : public CompanionLink, public Singleton<CCloudM
     friend class Singleton<CCloudMountZone>;
 
 public:
-    int openCloudMountDiskExe(const QString&, const QString&) { return 0; }  // no effect: the host starts it
-    // Makes the local folder, and the drive if the user has none. Returns 0, -1 or the service's code.
+    int openCloudMountDiskExe(const QString&, const QString&) { return 0; }  // no effect: the host starts the companion
+    // Makes a local folder for the drive, and the drive at the service if the user has none. Returns 0, -1 or the
+    // service's code.
     int mountCloudMountDiskExe(const QString& account, const QString& mountPath);
     // Gets the facts of the user's drive. Returns 0 only if there is one.
     int getMountDiskInfo(const QString& account, MountDiskBaseInfo& record);

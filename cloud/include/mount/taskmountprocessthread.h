@@ -1,8 +1,8 @@
 #pragma once
 // A worker loop for the mounted drive's tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
-// The loops for files transfer nothing themselves. While such a loop runs, the threads of its queue do that
-// (mount/mounttaskqueuemanager.h). A task is worked on only with its run (cache/taskrun.h).
+// The loops for files transfer nothing themselves. They only keep the queues of uploads and downloads open, whose
+// threads transfer the files (mount/mounttaskqueuemanager.h). A task is worked on only with its run (cache/taskrun.h).
 #include <QHash>
 #include <QSharedPointer>
 #include <atomic>

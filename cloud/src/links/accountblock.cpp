@@ -20,11 +20,11 @@ struct Spelling {
     bool endsWithFirstRoute = false;
 };
 
-// Writes the routes that a companion wants, in the order in which the service has sent them. Companions rely on exactly
-// these rules:
-// - Routes that the companion doesn't want are skipped. But after as many routes as it wants, the next unwanted one
-//   ends the list.
-// - If a module has several routes, the last one in the list counts. The system service gets only the first.
+// Returns the routes of the modules that a companion uses, in the order of `routes`. Companions rely on these rules:
+// - Routes of other modules are skipped. But after as many routes as the companion uses modules, the next route of
+//   another module ends the search.
+// - If several routes of a module are found, the last one counts.
+// - The system service gets only the first route that is found.
 JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {
     JsonMembers members;
     int found = 0;

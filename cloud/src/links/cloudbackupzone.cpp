@@ -35,8 +35,8 @@ void CCloudBackupZone::sendCurrentAccount() {
 }
 
 void CCloudBackupZone::checkPeer(bool isOnline) {
-    // There is a check every five seconds. After more unanswered checks than this, the next unanswered one replaces the
-    // process.
+    // If the process leaves more checks than this unanswered, it is replaced at the next one. There is a check every
+    // five seconds, so this happens after half a minute.
     constexpr int MostSilentTicks = 5;
     if (isOnline) m_silentTicks = 0;
     if (isOnline || isSilenceOwn()) return;
@@ -46,7 +46,7 @@ void CCloudBackupZone::checkPeer(bool isOnline) {
         m_process->startUnlessRunning();
         return;
     }
-    if (process.id != m_watchedProcess) m_silentTicks = 0;  // the silent process was replaced, as by another host
+    if (process.id != m_watchedProcess) m_silentTicks = 0;  // a new process, perhaps started by another host
     m_watchedProcess = process.id;
     if (m_silentTicks > MostSilentTicks) {
         logLine(level::critical, "checkPeer")

@@ -27,7 +27,7 @@ void CCloudBackupZone::onStatus(QJsonObject push) {
 }
 
 void CCloudBackupZone::onCount(const QJsonObject& push) {
-    // A 0 doesn't mean that no transfers are left: only the message "pushStatus" tells that.
+    // Ignore a 0. It doesn't mean that no transfers are left: only the message "pushStatus" tells that.
     if (const int waiting = push["waitCount"].toInt(); waiting > 0) m_nTransListWaitingCnt = waiting;
     if (const int syncing = push["syncingCount"].toInt(); syncing > 0) m_nTransListSyncingCnt = syncing;
     const int user = AccountManager::instance()->getCurrentUserID();

@@ -13,9 +13,8 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 
-// The message queues tell their two ends apart by these numbers.
-constexpr int ServerMode = 7, ClientMode = 8;
-constexpr int LinkEnds = 1;
+constexpr int ServerMode = 7, ClientMode = 8;  // for Mode(), which has no effect
+constexpr int LinkEnds = 1;                    // for sendStatus()
 
 static std::string addressOf(const std::string& port) { return "tcp://127.0.0.1:" + port; }
 
@@ -62,7 +61,7 @@ std::shared_ptr<CClientMQ> CCloudSyncDisk::client() const {
 }
 
 int CCloudSyncDisk::beginToConnect() {
-    std::shared_ptr<CClientMQ> last;  // closed after the lock is released, when no thread sends with it any more
+    std::shared_ptr<CClientMQ> last;  // the old connection, which is closed after the lock is released
     const QMutexLocker lock(&m_mutex);
     m_client.swap(last);
     return ++m_connects;
@@ -109,7 +108,8 @@ void CCloudSyncDisk::startServer() {
     const QString published = QString::fromStdString(port);
     m_selfPortMemory.writeMemory(published);
     CLOUD_LOG_PLAIN(level::info) << " cloud create server success, port = " << published;
-    if (!client()) connectClient({});  // a process that has started meanwhile may have missed the new port
+    // If the sync folder's process has started meanwhile, it may have read the old port: connect, and send the new one.
+    if (!client()) connectClient({});
     if (client()) sendServerPort(published);
 }
 

@@ -110,8 +110,8 @@ void CompanionLink::connectStep() {
     setConnectPort(m_metPort);
     logLine(level::info, "connectStep") << " a companion has started, port = " << m_metPort;
     m_owesLogin = true;
-    // Set this before meetPeer() reads the account. If a user logs in just now, either their thread sends the login to
-    // the companion, or this one does.
+    // Set this before meetPeer() reads the account. Otherwise the companion could miss a login that comes in between:
+    // the thread of the login only tells companions that were met.
     m_hasMetPeer = true;
     meetPeer();
     m_lastCheck = steady_clock::now();
@@ -140,8 +140,8 @@ void CompanionLink::check() {
     if (isOnline && m_owesLogin.exchange(false)) greetPeer();
 }
 
-// Publishes this process's port again if nobody listens at the published one any more. That happens if another process
-// has published its own port here and has ended since. Companions would then reach nobody.
+// Publishes this process's port again if nobody listens at the published one any more: companions would reach nobody.
+// That happens if another host has replaced the port by its own and has ended since.
 void CompanionLink::publishPortAgain() {
     QString published;
     m_selfPortMemory->readMemory(published);

@@ -23,8 +23,8 @@ LinkReply CompanionLink::askPlain(const QString& word, std::chrono::milliseconds
 LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::milliseconds limit, const char* caller) {
     LinkReply reply;
     QByteArray answer;
-    // If the companion is known to hang, pages shouldn't wait the usual time for each command. Commands with a longer
-    // limit keep it: they wait for the user, or change something.
+    // If the last check has failed, the host's pages shouldn't wait the usual time for each command. Commands with a
+    // longer limit keep it, because they change something, or the user has to answer first.
     const bool isOffline = m_onlineResults[false] != 0;
     if (isOffline && limit <= UsualLimit) limit = std::min(limit, OnlineLimit);
     const bool hangs = isOffline && limit == HeardOut && checkOnline() == transport::TimedOut;
@@ -55,7 +55,7 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
 
 int CompanionLink::logonAccount(const QString& account) {
     AccountLogin::AccountData login;
-    // The account may have logged out since. Then there is no login to note.
+    // If the account has logged out again meanwhile, there is no login to note.
     if (AccountManager::instance()->getAccountInfo(account, login)) noteLogin(account, true);
     return sendAccountData(account, "logonAccount");
 }

@@ -50,8 +50,8 @@ void CompanionLink::onPush(const QString& word, Work work, Answered answered) {
         const bool isReadable = readObject(text, word, body);
         if (!isReadable && answered == Answered::WhenReadable) return refuseRequire(socketHandle);
         const auto answer = [this, socketHandle] { emit sigResponse(socketHandle, success()); };
-        // If too many messages are waiting, the companion gets its answer only when this message is worked on. That
-        // slows it down.
+        // If too many messages are waiting, the companion gets its answer only when this message is worked on. So it
+        // sends the next one later.
         const bool isTooMuch = isReadable && m_news->waitingCount() >= MostWaitingNews;
         // Queue the work before answering. Otherwise the companion's next message could overtake this one.
         if (isReadable)

@@ -11,8 +11,8 @@
 namespace {
 constexpr int LongestTurnMs = 15000, EndLimitMs = 5000;
 
-// Threads of this process first wait for this mutex, which wakes the next one at once. Waiting for the lock file takes
-// longer.
+// A lock file lets only one host at a time start or end a companion. Threads of one host first wait for this mutex,
+// because it wakes the next thread sooner than the lock file does.
 std::mutex ownTurn;
 
 class Turn {

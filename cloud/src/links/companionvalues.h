@@ -8,8 +8,7 @@
 
 namespace companionvalues {
 
-// Reads a list of transfers or of changes to files, and adds its entries to result.records. Each of the two kinds has
-// only some of an entry's members.
+// Reads a list of transfers, or of changes to files, and adds its entries to result.records.
 void readList(const QJsonObject& var, H5TransferInfoNSDRes& result);
 
 // Copies the answer's error code and summary to `result`. If there is no answer, `result` stays as it was.

@@ -14,7 +14,7 @@ class ServiceChannel : public IRequestNotify {
 public:
     static ServiceChannel& instance();
 
-    IpcChannel* channel();  // loads the library if that isn't done yet; null: there is none
+    IpcChannel* channel();  // loads the channel's library if necessary; null: there is none
     IpcChannel* make(CreateIpcInterface create);
 
     // Answers a question of the system service. This works without CServiceIpcManager, which may not exist.
@@ -38,9 +38,9 @@ private:
     void answer(const std::string& requestId, const std::wstring& message);
     void awaitAnswers();
 
-    std::mutex m_mutex;  // held while the library is loaded
-    // The channel's library stores the channel here. From then on the system service may ask questions, even before the
-    // library's function has returned.
+    std::mutex m_mutex;  // held while the channel's library is loaded
+    // Set by the channel's library in CreateIpcInterface(). The system service may ask questions even before that
+    // function returns.
     IpcChannel* m_channel = nullptr;
 
     std::mutex m_answeringMutex;  // guards m_answering

@@ -11,8 +11,8 @@
 using companionvalues::orderedObject;
 
 namespace {
-// Whether failures are logged. Some commands are sent again and again, even if there is no system service, and would
-// fill the log.
+// Whether a command's failures are logged. With Usual they aren't: such commands are sent again and again, even if
+// there is no system service, and would fill the log.
 enum class Failures { Told, Usual };
 
 LinkReply ask(CServiceIpcManager& service, const char* word, const QByteArray& body, Failures failures) {

@@ -68,7 +68,7 @@ bool hasEnded(const CloudFileBase& task) {
 
 CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Files) {}
 CloudMountCache::~CloudMountCache() {
-    // Write what is still due, for example because the local disk was full. Later writes couldn't use this object.
+    // Write the remaining changes while this object still exists.
     if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();
 }
 
@@ -90,7 +90,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     setAccount(accountId, accountName);  // before clear(): whoever sees the new era must find the new account
     m_book.clear();
-    m_rows.flush();  // clear() has waited for long commands: write what they have changed
+    m_rows.flush();  // clear() has let commands such as "pause all" end: write what they have changed
     load(accountId);
     m_book.open(Gate::Loading);
     return 0;
@@ -99,9 +99,9 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 void CloudMountCache::load(int accountId) {
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
-    // Sorted by id, folders normally come before their contents. If a finished subfolder came before the folder above
-    // it, it would count as a top folder, and an unfinished file in it would make it wait again. As uint, the id -1 of
-    // tasks without a row comes last.
+    // Sort by id, so that folders normally come before their contents. Otherwise a finished subfolder could count as a
+    // top folder, and would wait again if a file in it is unfinished. As uint, the id -1 of tasks without a row comes
+    // last.
     std::stable_sort(rows.begin(), rows.end(),
                      [](const FilePtr& a, const FilePtr& b) { return uint(a->id) < uint(b->id); });
     // Older versions left a download with STATUS_NONE if the user stopped it during its transfer. Without this, the
@@ -115,7 +115,7 @@ void CloudMountCache::load(int accountId) {
 }
 
 void CloudMountCache::goOn() {
-    m_book.hasLoggedIn();  // if a run still fails for want of the login, its task waits again
+    m_book.hasLoggedIn();  // if a run still fails because it had no login, its task waits again
     const TaskBook::Keys keys = lsidsOf(m_book.tops(Direction::Up) + m_book.tops(Direction::Down));
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
@@ -166,7 +166,7 @@ void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
         if (isFile(*task) && directionOf(*task) == Direction::Up) db().deleteSliceUploadInfo(task->getlsid());
     }
     if (transaction.commit()) return;
-    // The rollback has also undone older changes that were written in this transaction. So all columns are due again.
+    // The rollback has also undone older changes that were written in this transaction. So write all columns again.
     QVector<TaskRows::Due> due;
     for (const CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();
@@ -225,16 +225,16 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     return task;
 }
 
-// Only a top folder with an era is scanned. A host that adds a folder without an era also adds the tasks for what lies
-// in it. The book sets scanFinished as well, but only after the row is written.
+// A new top folder is scanned only if an era is given. Otherwise the host itself adds the tasks for what lies in it.
+// scanFinished is set here already, because the book sets it only after the row is written.
 QVector<FilePtr> CloudMountCache::addAll(const QVector<FilePtr>& tasks, Era era) {
     for (const FilePtr& task : tasks)
         if (!isFile(*task)) task->scanFinished = era.number && task->getplsid().isEmpty() ? SCAN_DUE : SCAN_COMPLETE;
     return addFlat(tasks, era);
 }
 
-// Holds the database's lock: the book may refuse a task, and then its row is deleted again. A login must not load the
-// row in between.
+// Holds the database's lock from writing a row until the book has accepted the task. If the book refuses the task, the
+// row is deleted again, and no login may load it in between.
 void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     inParts(tasks, [&](const QVector<FilePtr>& part) {
         const auto step = db().hold();
@@ -246,7 +246,7 @@ int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, 
     if (!task || task->id != -1) return 1;
     if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
     if (!findExisting) {
-        const auto step = db().hold();  // a login must not load the row before the book accepts the task
+        const auto step = db().hold();  // if the book refuses the task, no login may load its row
         return addAll({task}, era).isEmpty() ? 1 : 0;
     }
     const int id = db().addMount(task, true);
@@ -375,8 +375,8 @@ QVector<QString> CloudMountCache::getDownLoadSeqNo() const {
     return m_batches;
 }
 
-// Searches from the end, because the newest download usually ends last. Remembers the download that hasn't ended: the
-// next call looks at it first.
+// Searches for a download that hasn't ended, from the end of the list, because the newest one usually ends last.
+// Remembers what it has found: the next call looks at this download first.
 bool CloudMountCache::hasBatchEnded(const QString& seqNo) const {
     const auto isOpen = [&](const FilePtr& task) { return task->getseqNo() == seqNo && !hasEnded(*task); };
     {
@@ -404,7 +404,7 @@ void CloudMountCache::endRequest(const QString& seqNo, bool isWhole) {
     if (batch == m_batchesUnderWay.end()) return;  // a login has cleared all batches
     batch->requests--;
     batch->isWhole = batch->isWhole && isWhole;
-    // Without addDownLoadSeqNo() the host isn't told when this batch ends, so nobody asks for it any more.
+    // If the host hasn't called addDownLoadSeqNo(), it isn't told when this batch ends. So the batch can be forgotten.
     if (!batch->requests && !m_batches.contains(seqNo)) m_batchesUnderWay.erase(batch);
 }
 void CloudMountCache::goOnWithBatch(const QString& seqNo) {

@@ -22,7 +22,7 @@ PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase
     const QString account = store().accountOf(*task);
     const auto client = QSharedPointer<CloudMountPDSNet>::create(account);
     if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds))
-        code = client->login();  // groups, families and the safe box aren't on this drive
+        code = client->login();  // tasks of groups, families and the safe box fail: they aren't on this drive
     if (code != net::Success) {
         CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
         return {};
@@ -62,7 +62,7 @@ qint64 CloudMountPDSManager::h5MountRecyclebinClear(const batchTrashData& reques
 qint64 CloudMountPDSManager::h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer) {
     return CloudMountPDSNet(request.userId).mountFileGetTask(request, answer);
 }
-// Leaves out the session, which may be that of the safe box: no file of this drive is in the safe box.
+// Doesn't pass on the page's session id: it may belong to the safe box, and this drive's files aren't in there.
 qint64 CloudMountPDSManager::h5MgtFileVer(const CloudContentReqBase& request) {
     CloudContentReqBase here = request;
     here.sessionId.clear();

@@ -32,7 +32,9 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (!file) return REFUSED(task::Failed) << " id = " << id << ", CloudFile struct was got failure.";
     bool isOurs;  // false: the caller had the run before, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
-    if (!run && file->operType == OperDownload) return task::Failed;  // another thread has the run, for example
+    // No run: another thread has it, or the task is paused, for example. Then a download fails, and an upload counts as
+    // stopped.
+    if (!run && file->operType == OperDownload) return task::Failed;
     const bool isBegun = run && run->begin();
     const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);
     if (code != task::Ok && code != task::StopRequested)
@@ -41,7 +43,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (isOurs) drive().end(run, code);
     if (code != task::StopRequested) return code;
     if (file->operType == OperUpload && drive().isDeleted(id)) return task::UploadStopped;
-    return run && !isOurs ? code : qint64(task::Ok);  // a host gets 0, but a worker would take that for a success
+    return run && !isOurs ? code : qint64(task::Ok);  // 0 for a host; a worker would take 0 for a success
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) { return upload(id, {}, &MountUpload::goAndComplete); }

@@ -24,8 +24,8 @@ qint64 MountUpload::goAndComplete() {
     qint64 code = go();
     if (code == task::Ok && !isAtService()) {
         code = complete();
-        // The service may have got a half-written state of the file, so this isn't a success. But if the local file is
-        // gone, nothing better can be sent.
+        // If the local file has changed meanwhile, the service may have got half-written content. So return an error,
+        // unless the file is gone: then nothing better can be sent.
         if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;
     }
     return ending(code);
@@ -68,8 +68,8 @@ qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
     if (!m_file->getHASH().isEmpty()) {  // an earlier request may have created the file
-        // If an upload had begun and the local file's size or date has changed since, the content counts as changed. In
-        // most cases UploadRun::attempt() has compared it already.
+        // If an upload had begun and the local file's size or date has changed since, the content counts as changed. To
+        // compare it here would only take time, because UploadRun::attempt() has normally done that already.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;

@@ -28,5 +28,6 @@ private:
     qint64 complete();
 
     SliceScheduler m_few{1}, m_many{3};
-    AnnouncedUpload m_announced;  // the hash from beginUploads(); empty from the first request on
+    // The file's hash, if beginUploads() has stored it. Cleared before the service is asked to create the file.
+    AnnouncedUpload m_announced;
 };

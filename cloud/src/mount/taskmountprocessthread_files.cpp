@@ -94,8 +94,10 @@ void TaskMountProcessThread::workTogether(int id) {
 // Sends tiny files at the same time. Returns one that couldn't be sent like this, or null: the caller uploads it alone.
 // Further ones go back to the line for other workers, so that none waits for another.
 TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
-    constexpr int AtATime = 4;              // for each thread; in all, only 64 connections are kept open
-    constexpr qint64 LongestSilence = 100;  // in ms; then the sent files are ended and the host is told
+    // Ten threads send four files each at the same time. So all their connections can stay open for the next files: the
+    // limit is 64.
+    constexpr int AtATime = 4;
+    constexpr qint64 LongestSilence = 100;  // ms until the host is told of the files that are sent so far
     const auto files = mapped<QVector<QuickFile>>(runs, [](const TaskRunPtr& run) {
         const auto file = run->task().staticCast<CloudFile>();
         return QuickFile{file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }};
@@ -107,7 +109,7 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
     quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
         const TaskRunPtr& run = runs[index];
         if (isTaken || run->isRevoked()) {
-            dispatchTask(run->task());  // sees that the bytes are sent, or that the run is revoked
+            dispatchTask(run->task());  // completes the upload without sending again, or gives up a revoked run
         } else if (!left) {
             left = run;
         } else {
@@ -171,8 +173,8 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
     const int id = file->id;
     if (code == task::UploadStopped) {
         run->end(code);
-        // After a logout the book doesn't know whether the row is still needed, so it stays: without it, the next scan
-        // could upload the file again.
+        // The row stays if a scan still needs it: otherwise the scan could upload the file again. After a logout the
+        // book doesn't know that, so the row stays, too.
         if (!drive().book().isNeeded(file->getlsid()) && drive().at(id)) drive().deleteDB(id);
         return task::Ok;
     }

@@ -35,8 +35,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    // No run: the folder was made before, or another thread is making it, for example. So even after 0 only the task's
-    // sid tells whether the folder exists.
+    // No run: the folder was made before, or another thread is making it, for example. So even if this returns
+    // 0, the folder may not exist yet. Only the task's sid tells that.
     if (!run || !run->begin()) return int(code);
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
@@ -60,13 +60,13 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
 
 void TaskMountProcessThread::blockRepairHandle() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        // After a stop, the remaining requests are dropped. If files still wait for these folders later, the code below
-        // makes new requests.
+        // A stop drops the remaining requests. If files still wait for these folders later, the second loop requests
+        // them again.
         if (isStopRequested() || queues().isUploadStopped()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    // The loop looks once a second. Only after two minutes it makes a missing task itself, because a host may add a
-    // folder's task after those of its files.
+    // A host may add a folder's task after those of its files. So a missing task is requested only after two minutes:
+    // this function runs once a second.
     constexpr int MostLooks = 120;
     QHash<QString, int> looks;
     for (const TaskBook::Keys& orphans : drive().book().lookAfterParked()) {

@@ -39,9 +39,9 @@ void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
     ids = front + others;
 }
 
-// Makes `count` rows, but at least one, from position `start` on, which counts from 1. Removes unknown ids from the
-// list and returns their number.
 enum class Row { Made, None, Unknown };
+// Makes `count` rows, but at least one, beginning with the id at position `start`. The first position is 1. Removes
+// unknown ids from `ids` and returns their number.
 template <class Id, class MakeRow>
 int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {
     QSet<Id> unknown;

@@ -43,14 +43,14 @@ bool countFiles(const char* name, const QString& path, int& count, int limit, Li
 
 // Returns NoCode if the files fit into the upload list, which has `active` files already. Otherwise tells the pages and
 // returns
-//  - TooManyFiles if the new files alone are too many (in the classic façade, those of a single path),
+//  - TooManyFiles if the new files alone are too many (the classic façade counts each path by itself),
 //  - TooManyTasks if they are too many together with the active ones.
 int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect, Links links);
 
 // ---- what can't be uploaded ----
 
-// Returns why this file or folder can't be uploaded, or NoCode. Files whose names aren't valid UTF-8 are listed, but
-// can't be opened.
+// Returns why this file or folder can't be uploaded, or NoCode. For example, a file can't be opened if its name isn't
+// valid UTF-8.
 Code whyUnreadable(const QString& path);
 Code whyUnlisted(const QString& folder);  // why it couldn't be listed completely
 // Returns whether a file or folder has vanished since it was listed. It may have been renamed, so the caller lists its

@@ -39,8 +39,9 @@ public:
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
-        // Tell the host on this thread, which has begun the scan. In this hook the host may log out, and a logout waits
-        // for the scans of all other threads. So on a thread of the pool it would wait for this scan.
+        // Call the host's hook on this thread, which has begun the scan, and not on one of the pool. If the host logs
+        // out in the hook, the logout waits for all scans that other threads have begun. So it would wait for this
+        // scan, and this scan for the hook.
         for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
         return mustStop() ? qint64(task::ScanBrokenOff) : m_code.load();
     }
@@ -93,8 +94,8 @@ private:
         return true;
     }
 
-    // Lists folders again that have changed since they were listed: a file that was renamed meanwhile may have been
-    // missed under both names. Returns false if there are none.
+    // Lists the folders again that have changed since they were listed: a file that was renamed meanwhile may have been
+    // missed under both names. Returns false if no folder had to be listed again.
     bool lookAgain() {
         QVector<FilePtr> changed;
         const auto known = m_changed.get();
@@ -127,15 +128,15 @@ private:
         for (const FilePtr& next : qAsConst(folders)) list(next);
     }
 
-    // Marks the task as failed if its file or folder can't be uploaded. Goes by the task, not by the listing: a folder
-    // may have replaced a file since, or a file a folder.
+    // Marks the task as failed if its file or folder can't be uploaded. Looks at the type in the task, because the
+    // listing may be out of date: a folder may have replaced a file since, or a file a folder.
     bool isRefused(const FilePtr& task) {
         const bool isFolder = task->nodeType == NodeFolder;
         if (!isFolder && task::isOver(task->status)) return false;  // finished, or stopped by the user
         const upload::Code reason =
             upload::refuse(m_tasks, task, isFolder ? upload::FolderNameTooLong : upload::NoCode);
         if (reason) leaveOut(task);
-        // The folder couldn't be read in an earlier scan, but now it can.
+        // An earlier scan couldn't read this folder. Now it can be read, so it is no longer marked as incomplete.
         if (!reason && task->scanFinished == SCAN_INCOMPLETE)
             m_tasks.modify(task->getlsid(), CloudDiskDb::scanFinished, SCAN_COMPLETE, true, false);
         return reason != upload::NoCode;
@@ -145,8 +146,8 @@ private:
         if (m_rules.failsApart && task->nodeType == NodeFolder) m_failed->append(task);
     }
 
-    // Makes the tasks of many files at once, because each time it may have to wait for the task book. If the local disk
-    // is slow, it makes them after 20 ms even if they are few.
+    // Makes the tasks of many files at once, because each step of the task book may have to wait for other threads. If
+    // the local disk is slow, makes them after 20 ms, even if they are few.
     void addFiles(const FilePtr& folder, const QStringList& paths) {
         constexpr int MostAtOnce = 250, MostMs = 20;
         QStringList found;
@@ -213,8 +214,8 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
 }
 
 // Checks whether somebody has moved or renamed the upload's folder at the service. Such a folder is made again. If the
-// service doesn't answer, the whole upload may stop until the user starts it. So this function tries for up to 20
-// seconds. But after a time-out it gives up, because other folders wait for this thread.
+// check fails, the whole upload may stop until the user starts it. So most failed checks are repeated, for up to 20
+// seconds. After a time-out there is no other check, because other folders are waiting for this thread.
 static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
     QElapsedTimer clock;
@@ -228,7 +229,7 @@ static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     }
 }
 
-// Returns whether any upload has an address from the service. While the service is away, uploads get none.
+// Returns whether any upload has got an address from the service. This shows that the service can be reached.
 static bool isAnythingSent() {
     const auto hasAddress = [](const FilePtr& task) {
         const auto file = task.dynamicCast<CloudFile>();
@@ -239,8 +240,8 @@ static bool isAnythingSent() {
 }
 
 // Returns whether the scan has to end because missMovedDirs() has failed. If other uploads are being sent, the service
-// isn't away, and the scan goes on. Even if the folder was moved, no file in it gets replaced by mistake: before that,
-// missMovedDirs() is called again.
+// can be reached, and the scan goes on. That is safe even if the folder was moved: before an upload replaces a file in
+// it, missMovedDirs() is called again.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
     // Waits for up to three seconds, because nothing is sent between two batches of small files.
@@ -255,7 +256,7 @@ static bool endsScan(qint64 code, const TaskScan& scan) {
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
-    if (scan && root == folder && &rules.tasks == &cache())  // uploads to the mounted drive replace no files anyway
+    if (scan && root == folder && &rules.tasks == &cache())  // not on the mounted drive: uploads replace no files there
         if (const qint64 code = missMovedDirs(root, *scan); endsScan(code, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

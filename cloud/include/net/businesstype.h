@@ -5,9 +5,9 @@
 // - the safe box, which has a password of its own
 // - the mounted drive
 //
-// The numbers from 10 on select the PDS API for the same spaces. For the personal disk, use PersonalPds with
-// CloudNetFactory::pdsCreate. PersonalSpace with create is for the classic tree, and for what only the classic API can
-// do, such as renaming.
+// The numbers from 10 on select the PDS API. For the personal disk, pass PersonalPds to CloudNetFactory::pdsCreate().
+// Pass PersonalSpace to CloudNetFactory::create() for the classic tree, and for what only the classic API can do, such
+// as renaming.
 enum BusinessType {
     PersonalSpace = 0,
     GroupSpace = 1,

@@ -29,14 +29,15 @@ enum class Api { Classic, Pds };
 CLOUD_API Endpoint environmentEndpoint(Api api);
 
 // Whether the account's token or its safe box's session may be sent to this address. Only these servers may get them:
-// - servers in the settings: those of the addresses that isOfService() lists, and NetConfigValues::loginHosts
+// - the service's servers in the settings (listed in isOfService()), and those in NetConfigValues::loginHosts
 // - servers in the routes of this account and of the current one
 //
 // If a route has an https address, its http address may not get them.
 CLOUD_API bool mayReceiveLogin(const QString& url, const QString& account);
-// The same check for an address that the service returned for a transfer, or that the caller got together with a login.
-// These servers change often, so any https address is allowed. An http address is only allowed for a server that has an
-// http address in the settings or in the current account's routes. Test environments also allow the loginHosts.
+// Whether a login may be sent to an address that the service returned for a transfer, or that a GuestClient uses. These
+// servers change often, so any https address is allowed. An http address is only allowed if the settings or the current
+// account's routes have an http address of the same server. In test environments, http is also allowed for the servers
+// in loginHosts.
 CLOUD_API bool mayCarryLogin(const QString& url);
 
 }  // namespace net

@@ -40,7 +40,7 @@ CLOUD_API qint64 download(const TransferTarget&, quint64 begin, QIODevice& devic
 // caller sets the Range header in the target.
 CLOUD_API qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
                                const SliceWriter&, const TransferProgress&);
-// Sends the file's bytes from start to end (exclusive). answer receives what the service answered.
+// Sends the file's bytes from start to end (exclusive).
 CLOUD_API qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds,
                         const TransferProgress&, HttpResult& answer);
 // Sends the file from start to its end. If its size is no longer the one that the service was told, nothing is sent:
@@ -53,9 +53,8 @@ void tellOfLargeUpload(const QString& path);
 // Failed. Only the answer's body tells this: the HTTP status can be a success even if the service has refused the
 // bytes.
 CLOUD_API qint64 readUploadAnswer(const QString& answer);
-// The same for an answer that may come from another service than the classic one. Other services confirm an upload with
-// an empty body or one without markup. A body with markup comes from the classic service or a proxy, so
-// readUploadAnswer() reads it.
+// The same if it is unknown which service has answered. An answer that begins with "<" comes from the classic service
+// or a proxy, so readUploadAnswer() reads it. Any other answer, also an empty one, confirms the upload.
 CLOUD_API qint64 refusalIn(const QString& answer);
 
 }  // namespace net

@@ -1,10 +1,9 @@
 #pragma once
-// The logins of one request layer (classic or PDS), by login name. reject() is the only place that handles a refused
-// token.
+// The logins of all classic clients, or of all PDS clients, by login name. Any thread may call the members. If the
+// service refuses a token, reject() ends the login.
 //
-// AccountManager decides which login of an account is valid, and which thread was the first to report a refusal. The
-// cache calls AccountManager while `mutex` is locked. This is safe because AccountManager doesn't call back. All
-// members may be called from any thread. No lock is held while the host is told.
+// AccountManager decides which login of an account is valid. LoginCache calls it while `mutex` is locked. This can't
+// cause a deadlock, because AccountManager never calls LoginCache. No lock is held while the host is told.
 #include <QMap>
 #include <QMutex>
 
@@ -20,9 +19,9 @@ public:
     void store(const Record& record);
     void remove(const QString& loginName);
 
-    // Ends this login, because the service has refused its token. The first thread that reports the refusal also tells
-    // the host, unless the user is logging out. Returns false if the account already has a newer login, which stays
-    // valid.
+    // Ends the login `used`, because the service has refused its token. The first call for a login also tells the host
+    // that its token is invalid, unless the user is logging out. Returns false if the account already has a newer
+    // login, which stays valid.
     bool reject(const Record& used);
 
     // Tells the host that the user has to log in again.

@@ -2,9 +2,9 @@
 // The base class of all clients of the service. It holds an account and an address, and sends requests.
 //
 // A client is created for one operation or one transfer. Only one thread at a time may use it, except for the functions
-// that transfer a file's bytes. It keeps the account that it was created for, even if the user switches to another one
-// meanwhile. If the account's name has fewer than 11 characters, the client takes the account that is current at its
-// creation. No lock is held during a request, a login or a call to the host.
+// that transfer a file's bytes. The client keeps the account that it was created for, even if the user switches to
+// another one meanwhile. An account name of fewer than 11 characters, such as an empty one, stands for the account that
+// is current when the client is created. No lock is held during a request, a login or a call to the host.
 #include <chrono>
 
 #include "account/accountdata.h"
@@ -23,10 +23,10 @@ public:
     using Headers = QMap<QString, QString>;
     virtual ~NetClient() = default;
 
-    qint64 login();  // 0 if the account is logged in, else the login's error code
+    qint64 login();  // logs the account in if necessary; returns 0 or an error code
     qint64 setRouterAddr(const QString& module);
     bool getRoouterAddr(const QString& module, QString& secureAddress, QString& plainAddress) const;
-    // Tries to connect to this client's address. Returns 0, or the error of the connection.
+    // Tries to connect to the server that this client uses. Returns 0, or the error of the connection.
     qint64 checkNet(QString& errorText, QString& host, int& port);
     QString getAccountName() const { return m_accountData.userName; }
     void setBusinessType(int type) { m_businessType = type; }
@@ -45,8 +45,8 @@ protected:
     NetClient() = default;  // without an account; see GuestClient
 
     bool haveToken();
-    // Whether this client's account is the current one. Check this before storing its facts as those of the current
-    // account.
+    // Whether this client's account is the current one. Else its facts, such as the disk's size, must not be stored as
+    // those of the current account.
     bool isCurrentAccount() const;
     // Updates m_accountData with the account's newest token and facts. Returns false if the account's login has ended.
     bool refreshAccount();
@@ -58,7 +58,7 @@ protected:
     // Whether the bytes of an upload can be sent: this needs a login, and the address and the task id that the service
     // returned for the upload. Renews no login.
     bool maySendFile(const QString& url, const QString& taskId) const;
-    // Sends the request with its headers and login, tries again if the description allows it, and reads the answer.
+    // Sends the request with its headers and login, tries again if `type` allows it, and reads the answer.
     // Returns reply.code.
     qint64 send(const Request& type, const Call& call, Reply& reply);
     qint64 send(const Request& type, const Call& call);

@@ -8,7 +8,8 @@
 namespace net {
 namespace {
 
-// Real answers have about ten levels. Qt deletes a document recursively, so a deeper one could overflow the stack.
+// Real answers have about ten levels. Qt deletes a document recursively, so thousands of levels could overflow the
+// stack.
 constexpr int MaxDepth = 100;
 
 void parseJson(Reply& reply) {
@@ -75,8 +76,8 @@ qint64 readClassicXml(const RequestOptions& type, Reply& reply) {
 
 }  // namespace
 
-// Builds the document element by element. QDomDocument::setContent can't read characters beyond 16 bits. It also
-// expands all entities that a text declares, which can fill the memory.
+// Builds the document element by element. QDomDocument::setContent can't read characters beyond 16 bits, such as
+// emoji. It also expands all entities that a text declares, which can fill the memory.
 bool readXml(const QString& text, QDomDocument& document) {
     document = QDomDocument(QString());
     QXmlStreamReader reader(wellFormedXml(text));
@@ -101,8 +102,8 @@ bool readXml(const QString& text, QDomDocument& document) {
             }
             case QXmlStreamReader::EndElement:
                 --depth;
-                // A value may consist of blanks only, for example a name. Between elements blanks are only layout and
-                // are left out.
+                // In an element without children, blanks may be the value, for example a name. Other blanks are only
+                // layout and are left out.
                 addText(!parent.hasChildNodes());
                 parent = parent.parentNode();
                 break;

@@ -35,13 +35,13 @@ public:
     qint64 move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId);
     qint64 getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file);
 
-    // Captured videos are uploaded to a folder of their own.
+    // Videos that the host has captured are uploaded to a folder of their own.
     qint64 createVideoCaptureCatalog(QString& catalogId);
     qint64 uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse&);
 
-    // Find the files of one category (cloudnet_search.cpp). Each call appends one page to files. If finish is still
-    // false, the caller asks for the next page. That page begins after endNumber, or for getIndividualContentByES at
-    // sortValues.
+    // Find the files of one category, such as pictures, by three interfaces of the service: the category search, the
+    // timeline and the search service. Each call appends one page to files. If finish is false, more pages follow. The
+    // next one begins after endNumber, or for getIndividualContentByES at sortValues.
     qint64 getIndividualContent(const CloudFindContentRequest&, QVector<CloudFile2>& files, qint64& endNumber,
                                 bool& finish, bool forceRefresh);
     qint64 getIndividualContentFromIngested(const CloudFindContentRequest&, QVector<CloudFile2>& files,
@@ -65,11 +65,11 @@ public:
     qint64 webLoginAIWebchatUrl(QString& address);
     qint64 webLoginShareUrl(QString& address);
 
-    qint64 docPreviewLoginReport(bool online);  // reports whether this client is running
-    // Gets a token for this computer from the service at NetConfigValues::partnerUrl.
+    qint64 docPreviewLoginReport(bool online);  // tells the service whether this client is running
+    // Gets a token that signs this computer in at a partner's service (NetConfigValues::partnerUrl).
     static qint64 vorduna_GetToken(QString& token);
 
-    // ---- texts for the service (net/signature.h); empty when they can't be encrypted ----
+    // ---- encrypt or hash a text for the service (net/signature.h); return an empty text if that fails ----
     static QString AesEncrypt(QString text, QByteArray key, QByteArray vector);
     static QString cloudDynamicEncryptPwd(QString text);
     static QString zvbEncryptPwd(QString text);

@@ -113,7 +113,7 @@ protected:
 
     static bool hasLoggedIn(const QString& account);  // whether a classic client has logged the account in
     static QString makeCGUID128();
-    static bool converTime(QString& text);  // converts most forms of dates to yyyyMMddHHmmss
+    static bool converTime(QString& text);  // converts a date to yyyyMMddHHmmss; false: unknown form
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
@@ -129,8 +129,8 @@ protected:
     // LocalFileMissing, LocalFileUnreadable or result::StopRequested.
     static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&, CloudNetUploadResponse&,
                                 qint64& size);
-    // Returns a function for Call::unless(), which asks param.mayAsk before each try. All three arguments must live
-    // until the request has ended.
+    // Returns a function for Call::unless(). It ends the request if param.mayAsk() returns false before a try. The
+    // three arguments must live until the request has ended.
     static std::function<bool()> stopOf(const CloudNetUploadRequestParam&, const CloudNetUploadResponse& offer,
                                         const Reply& last);
 
@@ -139,12 +139,12 @@ protected:
     // The account's name for request bodies. If the account wasn't logged in when this client was created, its name is
     // looked up now.
     QString ownerName();
-    // Writes the elements that describe the local file of an upload. Some interfaces want its name in a CDATA section,
-    // others as escaped text. So the caller chooses the function of XmlBody that writes it.
+    // Writes the elements that describe the local file of an upload. NameWriter is the function that writes the file's
+    // name: XmlBody::name for a CDATA section, or XmlBody::text. The personal disk and the safe box differ in this.
     using NameWriter = XmlBody& (XmlBody::*)(const char* tag, const QString& name);
     void describeFile(XmlBody&, NameWriter, const QString& path, qint64 size, const CloudNetUploadResponse&);
-    // Asks for the address of an upload. First checks the login and the folder's id, because reading the file's digest
-    // takes long. write() returns the request's body.
+    // Asks for the address of an upload. Checks the login and the folder's id before it hashes the file, which takes
+    // long. write() returns the request's body.
     qint64 askXmlUploadUrl(const Request&, const CloudNetUploadRequestParam&, const HashProgress&,
                            CloudNetUploadResponse&, const std::function<QByteArray(qint64 size)>& write);
     static void describeListing(XmlBody&, const CloudContentReqBase&);
@@ -157,14 +157,14 @@ protected:
     // ---- for clients that a host derives: requests to any address, and answers that send() hasn't fetched
     // (cloudnetbase_post.cpp, cloudnetbase_parsers.cpp) ----
 
-    // Post to a complete address and read the envelope. caller is the operation's name for the log. The last argument
-    // receives the answer even if the service refuses the request.
+    // Post to a complete address. Return 0 if the answer reports success. caller is the operation's name for the log.
+    // The last argument receives the answer even if the service refuses the request.
     qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QJsonObject* result);
     qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QDomElement& root);
     // Returns 0 for every answer that arrives, so the caller has to check what it says.
     qint64 cloudNetPost(const QString& url, const QString& body, const int& unused, QJsonObject& result);
-    // Read the envelope of an answer that the caller has fetched itself. If the service has refused the token, the
-    // login is ended. url, body, responseHead and caller are only for the log.
+    // Read an answer that the caller has fetched itself. Return 0 if it reports success. If the service has refused the
+    // token, the login is ended. url, body, responseHead and caller are only for the log.
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
                               const QString& responseBody, QJsonDocument& document, const QString& caller);
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
@@ -184,7 +184,7 @@ protected:
     static qint64 parserCompleteUploadRequest(QString answer, CloudNetUploadResponse&);
     static qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadResponse&);
 
-    // These functions read single elements of the answers above, beginning with the root. If one fails, the output
+    // Each of these functions reads one XML element of an answer, such as its root. If a function fails, its output
     // keeps what was already read.
     qint64 parserGetDiskResult(const QDomElement& root, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
     qint64 parserGetDiskResultSub(const QDomElement& result, FileList& nodes, qint64& nodeCount,
@@ -201,7 +201,8 @@ protected:
     static qint64 parserNewContentIDList(const QDomElement& list, CloudNetUploadResponse& response);
     static qint64 parserNewContent(const QDomElement& content, CloudNetUploadResponse& response);
 
-    // Read upload tasks. The service describes them in two forms, which have different names for the same data.
+    // Read upload tasks. The service describes them in two forms, which have different names for the same data. The
+    // functions named parserQrySync... read the second form.
     static qint64 parserQryUploadTaskResult(const QDomElement& root, QVector<CloudNetUploadInfo>& tasks);
     static qint64 parserQryUploadTaskArray(const QDomElement& array, QVector<CloudNetUploadInfo>& tasks);
     static qint64 parserQryUploadTaskUploadInfo(const QDomElement& entry, CloudNetUploadInfo& task);
@@ -210,7 +211,7 @@ protected:
     static qint64 parserQryUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
     static qint64 parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
 
-    // Clients that a host derives may set these addresses for getPersonalDisk. It uses the second one, else the first,
+    // Clients that a host derives may set these addresses for getPersonalDisk. The second one is used, else the first,
     // else the general address of the classic API.
     QString m_firstAlternative, m_secondAlternative;
 

@@ -36,7 +36,7 @@ public:
     using PdsDriveNet::parserFileList;
     using PdsDriveNet::parserUploadedParts;
 
-    // ---- operations for the host's pages, which write the body; the service carries them out in the background ----
+    // ---- operations that the service carries out in the background; mountFileGetTask() asks for their state ----
     qint64 mountBatchTrash(const batchTrashData&, QString& taskId) override;
     qint64 mountBatchRestore(const batchTrashData&, QString& taskId) override;
     qint64 mountBatchDelete(const batchTrashData&, QString& taskId) override;
@@ -55,7 +55,7 @@ protected:
     void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const override;
     void describeParts(int, const Params&, QJsonObject&) const override {}
     bool saysParallel(bool hasParts) const override { return hasParts; }
-    void describeDownload(QJsonObject&) const override {}  // the service decides how long the address is valid
+    void describeDownload(QJsonObject&) const override {}  // no expiry time: the service chooses it
     qint64 askForTimeline(const IndividualContent&, QString& answer) override;
 
 private:

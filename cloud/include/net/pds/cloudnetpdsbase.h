@@ -128,12 +128,11 @@ public:
                          const net::SliceWriter&, const net::TransferProgress&);
 
     // ---- before an upload ----
-    // Hashes the first fileSize bytes of a file and divides them into parts. The algorithm is SHA-256 unless Sha1 is
-    // given.
-    // - response.sliceQueue, which must not be null, receives the parts. All but the first also have the state of the
-    //   hash at their start (hashCtx), because the service wants it.
+    // Hashes the first fileSize bytes of a file, by SHA-256 unless algorithm is Sha1, and divides them into parts.
+    // - response.sliceQueue, which must not be null, receives the parts. Each part but the first also has the hash's
+    //   state at its start (hashCtx), because the service wants it. An empty file has no parts.
     // - response.m_strContentHash receives the hash of all bytes, in upper case.
-    // - progress() gets percent and begins with 0. An empty file has no parts, and progress() gets only the 0.
+    // - progress() gets the percentage that is done, beginning with 0.
     // Returns 0, net::StopRequested, or net::Failed if the file can't be read, is too short or changes meanwhile.
     // Without success there are no parts, and the content hash is unchanged.
     static qint64 makeUploadSlice(const QString& filePath, qint64 fileSize, CloudNetUploadPDSResponse& response,
@@ -141,8 +140,8 @@ public:
                                   const std::function<void(int)>& progress, QString* md5 = nullptr);
     // Waits for permission to hash a file, as only a few are hashed at a time (net/uploadhashpermits.h). Returns 0, or
     // net::StopRequested if stop() returns true.
-    // If bypassed isn't null, a file of up to 600 MiB never waits: without a free permit, *bypassed becomes true and
-    // the result is 0. The caller then has no permit to release.
+    // If bypassed isn't null, a file of up to 600 MiB never waits. If no permit is free, *bypassed becomes true and the
+    // result is 0, but the caller has no permit to release.
     static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop, bool* bypassed);
     static void releaseUploadHashPermit(const QString& filePath);  // no effect without a permit
 
@@ -174,7 +173,7 @@ protected:
 
     // Sends a request for a page of the host. The page reads the answer itself, so the result is 0 for a refusal, too.
     qint64 askForPage(const Request&, const Call&, QString& answer);
-    static Call copyCall(const H5TransferContentsPDSParam&);  // asks for copies of files
+    static Call copyCall(const H5TransferContentsPDSParam&);  // the request to copy files
 
     // These functions read a whole answer, for derived classes that don't use send(). They return 0, the service's
     // code, or Failed for an answer that can't be used. They also call checkError(), which ends the login if the

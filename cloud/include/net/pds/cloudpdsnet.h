@@ -44,7 +44,7 @@ protected:
     qint64 askForTimeline(const IndividualContent&, QString& answer) override;
 
 private:
-    static HashKind sharedHash(const QString& name);  // for families and groups
+    static HashKind sharedHash(const QString& name);  // the hash algorithm for families and groups
     // Hashes a local file and writes its part of a batch request into body. Returns false if the file can't be sent.
     bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QByteArray& body, struct CreatedUpload&) const;
     net::Endpoint groupRoute() const;

@@ -40,7 +40,7 @@ public:
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
 
     static void DateTimeConvertsToUTC(QDateTime time, QString& out);
-    static bool isListedInAlbums(const QString& fileName);  // albums also accept files that they don't list
+    static bool isListedInAlbums(const QString& fileName);  // false: albums accept the file, but never list it
 
 private:
     qint64 queryFolder(const CloudContentReqBase&, FileList&, int& total, QString* path);

@@ -13,11 +13,12 @@ class CLOUD_API CloudSafeBoxNet : public SpaceNet {
 public:
     explicit CloudSafeBoxNet(const QString& account);
 
-    // Returns 0, or 1 if the account isn't logged in. If no classic client has logged it in yet, the result is also 1,
-    // but the session is stored. time ("yyyy-MM-dd hh:mm:ss") and number are stored, but the library doesn't use them.
+    // Stores the safe box's session. Returns 0, or 1 if the account isn't logged in. Until a classic client has logged
+    // the account in, the result is 1, too, although the session is stored. The library doesn't use time ("yyyy-MM-dd
+    // hh:mm:ss") and number.
     static int setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
-    // Returns the safe box's password in the form that the service wants: the encrypted password, "::", and the
-    // encrypted secret that decrypts it. If publicKey is empty, the configured one is used.
+    // Encrypts the safe box's password for the service. Returns the encrypted password, "::", and the secret that
+    // decrypts it. publicKey encrypts this secret; if it is empty, the one in the settings does.
     // Returns an empty text if the password can't be encrypted. With a bad public key, the text ends after "::".
     static QString encryptedPassword(const QString& password, int type, QString publicKey);
     // Asks the service whether it supports the account's SIM card. Returns 0 after an answer that reports success,

@@ -14,7 +14,7 @@ bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& resul
     for (int i = 0; i < items.size(); ++i) reasons += items.at(i).toElement().lastChildElement("reason").text();
     if (tasks.isEmpty()) return false;
     info = {};
-    info.contentNum = items.size();  // used if the task doesn't tell the number
+    info.contentNum = items.size();  // used if the task has no "contentNum"
     for (int i = 0; i < tasks.size(); ++i) {
         const QDomElement task = tasks.at(i).toElement();
         readChildren(task, {{"taskStatus", numberInto(info.taskStatus, 0)},
@@ -69,7 +69,7 @@ void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl) {
             url = reader.readElementText(WholeText);
         } else if (name == QLatin1String("key") && reader.readElementText(WholeText) == "cdnDownloadUrl" &&
                    reader.readNextStartElement()) {
-            cdnUrl = reader.readElementText(WholeText);  // the value's element may have any name
+            cdnUrl = reader.readElementText(WholeText);  // the element after <key>, whatever its name
         }
     }
 }

@@ -23,7 +23,7 @@ const char* const UserPath = "/lanterixApp/devapp/IUser";
 const char* const CatalogPath = "/lanterixApp/devapp/ICatalog";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
-// For requests whose answers may have the result element at any depth.
+// For requests whose answers may have the <result> element at any depth, not only as the root.
 Request plainRequest(const char* name, const char* path, Login login) {
     return xmlRequest(name, path, login).envelope(Request::Envelope::ClassicXmlAnywhere).unusableAnswer(net::Unusable);
 }
@@ -234,7 +234,7 @@ qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
 
 qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,
                                     const QString&) {
-    // An older version is requested by its number, together with the id of the current content.
+    // An older version of a file is requested by its version number and the id of the current version.
     const bool isCurrent = param.contentID == param.currentSid;
     const QString version = isCurrent || param.version.isEmpty() ? QStringLiteral("-1") : param.version;
     const bool underCurrentId = !param.version.isEmpty() && !param.currentSid.isEmpty();

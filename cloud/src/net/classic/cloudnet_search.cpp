@@ -39,7 +39,7 @@ const Request Search = Request("CloudNet::getIndividualContentByES", "/ownCloud/
 
 // ---- bodies of the requests ----
 
-// In the XML interfaces, documents have the type 4 instead of 5. The host's type 4 is 5 there.
+// Swaps the types 4 and 5: documents are 5 for the host (Find::Documents), but 4 in the XML interfaces.
 int classicType(int contentType) { return contentType == 4 ? 5 : contentType == 5 ? 4 : contentType; }
 
 void addSearch(XmlBody& body, const QString& account, const Find& request) {

@@ -13,7 +13,7 @@ using classic::xmlRequest;
 using Login = Request::Login;
 
 const char* const TaskPath = "/lanterixApp/devapp/IBatchOprTask";
-constexpr int BatchHostPort = 8542, StatePort = 443;  // used if the address has no port
+constexpr int BatchHostPort = 8542, StatePort = 443;  // used if the address that a caller gives has no port
 constexpr int Deletion = 2, Move = 3;
 
 const Request CreateTask = xmlRequest("CloudNet::createAsyncTaks", TaskPath, Login::Anyone);
@@ -40,8 +40,8 @@ QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
     return body.text("newCatalogID", request.destPath).bytes();
 }
 
-// Returns 0 while the task runs. After its end, returns the reason of the last item that failed, or the task's own
-// result if no item failed or the service refused the whole task. Also counts the failed items.
+// Returns the task's result, or 0 while the task runs. If items have failed, the result is the reason of the last one,
+// unless the service refused the whole task. Also counts the failed items.
 qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& info) {
     constexpr qint64 WholeTaskRefused = 11;
     for (const QString& text : reasons) {

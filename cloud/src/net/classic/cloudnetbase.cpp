@@ -104,7 +104,7 @@ NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
 
 qint64 CloudNetBase::getPersonalDisk(const QString& body) {
     const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
-    // The account's route doesn't accept this request, so it goes to the general address of the classic API.
+    // Without an alternative, use the general address of the classic API: the account's route refuses this request.
     const net::Endpoint endpoint =
         alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint::parse(alternative);
     return send(PersonalDisk, Call(body.toUtf8()).to(endpoint).reading([&](const Reply& reply) -> qint64 {
@@ -190,7 +190,7 @@ void CloudNetBase::dealQstringList(QStringList& paths) {
 }
 
 void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
-    // How often each id is in failed. Only as many of its entries are removed from ids.
+    // Each entry of failed removes only one such id from ids. So count how often an id is in failed.
     QHash<QString, int> left;
     for (const QString& id : qAsConst(failed)) ++left[id];
     const auto isFailed = [&](const QString& id) {
@@ -200,7 +200,7 @@ void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
     ids.erase(std::remove_if(ids.begin(), ids.end(), isFailed), ids.end());
 }
 
-// ---- for spaces without these operations ----
+// ---- defaults for spaces that lack these operations ----
 
 qint64 CloudNetBase::getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
                                       const QString&) {

@@ -163,8 +163,8 @@ qint64 CloudNetBase::parserUploadFileRequest(QString answer, CloudNetUploadRespo
 }
 
 qint64 CloudNetBase::parserUploadResult(const QDomElement& root, CloudNetUploadResponse& response) {
-    // If the answer doesn't say whether the service has the content already, the content is sent. Otherwise the file
-    // could be missing in the cloud.
+    // Send the content unless the answer says that the service has it already. Else the file could be missing in the
+    // cloud.
     response.isNeedUpload = true;
     response.uploadTaskID.clear();
     response.redirectionUrl.clear();

@@ -1,6 +1,5 @@
-// For clients that a host derives from CloudNetBase. These functions send requests to any address, and read the
-// envelope of answers that were fetched by other means. The library's own clients describe each request as a Request
-// instead.
+// Functions for clients that a host derives from CloudNetBase. They send requests to any address, and read answers that
+// such a client has fetched itself. The library's own clients describe each request as a Request instead.
 #include <QJsonDocument>
 #include <QUrl>
 
@@ -24,7 +23,7 @@ Call callTo(const QString& url, quint16 port, const QString& body) {
     return Call(body.toUtf8()).at(QString::fromLatin1(address.toEncoded()));
 }
 
-Request requestOf(const char* caller, Envelope envelope) {  // caller must live as long as the request
+Request requestOf(const char* caller, Envelope envelope) {  // Request keeps only the pointer: caller must outlive it
     return Request(caller, "").envelope(envelope).login(Request::Login::HasToken);
 }
 

@@ -1,4 +1,5 @@
-// Sends requests of the host's pages by the classic API: adds its headers, and stores some facts from the answers.
+// Sends requests that the host's pages have written, with the headers of the classic API. Keeps the disk's size and the
+// user's VIP level from the answers.
 #include <QUrl>
 
 #include "account/accountmanager.h"
@@ -33,8 +34,8 @@ void keepDiskSizes(const QJsonObject& answer) {
 
 }  // namespace
 
-// Pages always write the addresses of the production service into their requests. In a test environment the request
-// must go to another address. So must a request about a group, if this client has another address for groups.
+// Replaces the address of a page's request. Pages always write that of the production service, which is wrong in a test
+// environment. For groups it is also wrong if the account's route leads elsewhere.
 void CloudNetBase::redirect(net::PageRelay& page, const QString& url, bool asksForDiskSize) const {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const bool isGroupElsewhere =

@@ -1,5 +1,5 @@
 #pragma once
-// Reads the child elements of a classic answer's element, each by its name.
+// Reads the child elements of an XML element into variables, by their names.
 #include <QDomElement>
 #include <QMap>
 #include <QString>

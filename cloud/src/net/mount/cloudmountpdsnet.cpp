@@ -77,8 +77,8 @@ bool wasWorkedThrough(const QJsonObject& data) {
            counts["consumedProcess"].toInt() == counts["totalProcess"].toInt();
 }
 
-// Not repeatable(): if only the answer was lost, the service would create a second file. Before MountUpload tries the
-// upload again, it searches for the first one.
+// Not repeatable(): if only the answer was lost, another try would create a second file. Before MountUpload tries
+// again, it searches for the file.
 const Request CreateFile =
     Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create").needsData().translate(pds::translateRefusedUpload);
 
@@ -115,7 +115,8 @@ void CloudMountPDSNet::InitUrl() {
     if (!name.isEmpty()) m_hashName = name;
 }
 
-// Stores the answer in AccountManager for all clients, unless another account has become the current one meanwhile.
+// Asks for the user's id and other facts about the account. Stores them in AccountManager, too, unless another account
+// has become the current one meanwhile.
 void CloudMountPDSNet::initUserId() {
     if (!m_accountData.userDomainId.isEmpty()) return;
     int cutoverStatus = 0, platform = 0, assetFlag = 0;
@@ -201,8 +202,8 @@ qint64 CloudMountPDSNet::parserGetMountDiskInfo(const QString& answer, MountDisk
 const Request& CloudMountPDSNet::creation(int) const { return CreateFile; }
 
 // On the mounted drive, an upload never replaces a file: if its name is taken, the new file gets another name.
-// The service refuses a file that was changed before it was created. Unpacked files often have such dates, so
-// localUpdatedAt is corrected here.
+// The service refuses a file whose change time is before its creation time. Unpacked files often have such times. Then
+// the creation time is sent as the change time.
 void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJsonObject& body) const {
     body["parentFileId"] = pds::parentId(request.folderID);
     body["fileRenameMode"] = "force_rename";
@@ -215,9 +216,8 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
-    // A host may call this function without the file's size, so it is read here. The library's own uploads set
-    // announceFunc and have read the size before. It must not be read again: a change of the file since then would go
-    // unnoticed.
+    // Hosts may leave out the file's size, so it is read here. The library's own uploads, which set announceFunc, have
+    // read the size before. Reading it again could hide that the file has changed since.
     if (!request.announceFunc) request.size = getFileSize(request.localPath);
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;

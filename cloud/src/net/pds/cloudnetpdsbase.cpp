@@ -87,8 +87,8 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
 }
 
 void CloudNetPDSBase::fillHttpHeadPDS(Headers& headers, RequestType type, bool withAuthorization) {
-    // Transfers send no login. Several threads may use one client for the parts of a file, so transfers must not change
-    // the client here.
+    // Transfers come here without authorization. Several threads may use this client for them at the same time, so
+    // refreshAccount() must not change it then.
     if (withAuthorization) refreshAccount();
     const Headers base = pds::baseHeaders(m_accountData.belongsPlatform);
     for (auto it = base.begin(); it != base.end(); ++it) headers[it.key()] = it.value();
@@ -212,7 +212,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
     if (fileId.isEmpty()) return REFUSED(net::Failed) << " fileId is empty.";
-    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may have got the user's id since
+    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may know the user's id by now
     QJsonObject body{{"fileId", fileId}};
     if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
     Reply reply;
@@ -244,7 +244,7 @@ Call CloudNetPDSBase::copyCall(const H5TransferContentsPDSParam& request) {
                             {"fileIds", QJsonArray::fromStringList(request.fileIds)}});
 }
 
-// ---- for spaces without these operations ----
+// ---- defaults for spaces that lack these operations ----
 
 qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QString& uploadUrl, QString localPath,
                                      qint64 size, const QVector<int>&, const int& businessType, const Params& params) {

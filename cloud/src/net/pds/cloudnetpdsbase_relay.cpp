@@ -1,5 +1,5 @@
-// Sends requests that the host's pages have written. Adds the headers of the PDS API, and keeps some facts from the
-// answers.
+// Sends requests that the host's pages have written, with the headers of the PDS API. Keeps the safe box's session and
+// the user's VIP level from the answers.
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "net/pagerelay.h"

@@ -55,7 +55,8 @@ qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFileP
         return code;
     }
     slice.etag = tag->second.remove('"').toUpper();
-    // This is no failure: an etag needn't be a digest. The whole file's hash is sent when the upload is completed.
+    // Only log a difference, because an etag needn't be a digest. The service gets the whole file's hash at the end of
+    // the upload.
     if (slice.etag != slice.partDigest) {
         CLOUD_LOG(level::info) << "The digital digest returned by the server is not equal to the local digital digest."
                                << " partIndex = " << slice.partIndex;

@@ -14,7 +14,7 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr qint64 ShortAddressSeconds = 900;  // for an address without an expiry time, or with a past one
+constexpr qint64 ShortAddressSeconds = 900;  // how long an address is used if its expiry time is missing or past
 
 const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
                                  .login(Login::Anyone)

@@ -13,7 +13,7 @@
 #include "uploadrequests.h"
 
 constexpr int GroupExpireSeconds = 86400;
-constexpr qint64 NothingToCreate = 1000;  // no file can be sent; not the service's 1000, which is an invalid login
+constexpr qint64 NothingToCreate = 1000;  // no file can be sent. The service's own code 1000 means an invalid login
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
 
@@ -166,7 +166,8 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     return true;
 }
 
-// Makes one request for many files. files has a text by oneOfMany() for each. The body also gets the members of others.
+// Makes one request for many files. `files` has a text for each of them, written by oneOfMany(). `others` has further
+// members for the body.
 static Call callForMany(const QByteArrayList& files, QJsonObject others = {}) {
     Call call(others);
     QByteArray text = JsonWriter(1).json("subRequestList", "[").object().chopped(1);
@@ -261,7 +262,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
     Call call = inSafeBox(inBatch(callForMany(requests)), businessType == SafeBoxSpace);
-    if (isSharedSpace(businessType)) call.to(groupRoute());  // only the address differs, not the headers
+    if (isSharedSpace(businessType)) call.to(groupRoute());  // with the same headers as for the personal disk
     Reply reply;
     const qint64 code = send(BatchComplete, call, reply);
     if (code != net::Success) return code;

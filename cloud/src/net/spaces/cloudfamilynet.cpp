@@ -20,8 +20,8 @@ qint64 translateRefusedAlbum(const Reply& reply, qint64 code) {
     return code;
 }
 
-// The answer's code can be a number instead of a text. It can also be missing: then an answer with details is a
-// success.
+// Some answers have their code as a number instead of a text. Others have no code: they report success if they contain
+// the family's details.
 qint64 acceptDetails(const Reply& reply, qint64 code) {
     if (!reply.codeText.isEmpty()) return code;
     const QString number = net::codeText(reply.json["result"].toObject()["resultCode"]);
@@ -112,7 +112,7 @@ qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, 
             return reason;
         }
         const QString copy = entry["rstId"].toString();
-        if (id.isEmpty() && copy.isEmpty()) continue;  // skips entries without ids
+        if (id.isEmpty() && copy.isEmpty()) continue;
         done.append(id);
         made.append(copy);
     }
@@ -326,7 +326,7 @@ qint64 CloudFamilyNet::copyContents(const opCloudContentReq& request, opCloudCon
         spaces::addIds(body, "sourceContentIDs", request.contentList);
         return copy(CopyEntries, body, result);
     }
-    for (const QString& folder : request.catalogList)  // requests for albums and music copy only files
+    for (const QString& folder : request.catalogList)  // folders fail: these requests copy only files
         if (!folder.isEmpty()) result.failedCatalogList += folder;
     spaces::addIds(body, "contentList", request.contentList);
     if (betweenAlbums) return copy(CopyBetweenAlbums, body, result);

@@ -39,8 +39,8 @@ QJsonObject pageInfo(int page, int size) { return {{"pageNum", page}, {"pageSize
 // Some answers write this number as text.
 int totalCount(const Reply& reply) { return int(spaces::number(reply.json["totalCount"])); }
 
-// For files of all types, the host uses the number 4 and the service 0. The host's 0 means that it has chosen nothing:
-// then the body doesn't mention a type.
+// The host's type 4, files of all types, is 0 at the service. If the host's type is 0, it has chosen none, and none is
+// sent.
 void addContentType(QJsonObject& body, int type) {
     constexpr int Everything = 4;
     if (type != 0) body["contentType"] = type == Everything ? 0 : type;
@@ -114,7 +114,7 @@ void readPlace(const QString& address, CloudFile& file) {
 QSharedPointer<CloudFile> readAlbumFile(const QJsonObject& entry) {
     const auto file = readFile(entry, {"parentCatalogId", "modifier", "updateTime"});
     if (!file) return file;
-    for (const char* key : {"uploader", "sign"}) {  // used if there is no nickname
+    for (const char* key : {"uploader", "sign"}) {  // used if the uploader's nickname is missing
         if (file->getuploader().isEmpty()) file->setuploader(entry[QLatin1String(key)].toString());
     }
     const QJsonObject more = entry["extInfo"].toObject();

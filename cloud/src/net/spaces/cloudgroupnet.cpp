@@ -329,7 +329,7 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
         for (const QJsonValue& entry : reply.json[QLatin1String(key)].toArray()) {
             const QString original = entry.toObject()["srcId"].toString();
             const QString copy = entry.toObject()["rstId"].toString();
-            if (original.isEmpty() && copy.isEmpty()) continue;  // skips entries without ids
+            if (original.isEmpty() && copy.isEmpty()) continue;
             originals.append(original);
             copies.append(copy);
         }

@@ -37,8 +37,9 @@ const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
 
-// Reads the state of a task into info. result receives the service's code for the task. If that only says that some
-// files or folders failed, result receives the first exact reason instead. Returns false if the answer has no task.
+// Reads the state of a task into info. result receives the service's code for the task. If this code only says that
+// some files or folders failed, result receives the first exact reason instead. Returns false if the answer names no
+// task.
 bool readTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result) {
     QStringList reasons;
     const bool isTold = classic::readBatchTask(answer, info, result, reasons);

@@ -9,7 +9,7 @@ enum Kind { Albums = 111, Album = 112, Music = 113, MusicFile = 300, AlbumFile =
 
 struct CatalogKind {
     int catalogType;       // the service's number for this kind in most requests
-    int operationType;     // the service's number for it in copies and tasks
+    int operationType;     // the number in requests that copy files or start a task
     const char* rootPath;  // the path of the fixed folder that holds this kind, or empty
 };
 const CatalogKind& catalogKind(int kind);

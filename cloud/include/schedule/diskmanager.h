@@ -25,8 +25,8 @@ public:
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 
-    // These functions make a folder at the service, and note its id in the task. The second one first makes missing
-    // folders above it again.
+    // Both make a folder at the service, and note its id in the task. recreateUploadFolderForMissingParent() first
+    // makes missing folders above it.
     virtual qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool /*refuseOnConflict*/) { return 1; }
     virtual qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder>) { return 1; }
     // Looks whether somebody has moved an upload's folder, or a folder above it, at the service. A moved folder counts

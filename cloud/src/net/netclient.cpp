@@ -64,7 +64,7 @@ bool NetClient::refreshAccount() {
     if (newest.loginId == m_accountData.loginId || m_layer == RequestLayer::Classic)
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // After this login has ended, new clients still find the account's data in m_logins.
+    // Store the data, so that new clients find it in m_logins even after this login has ended.
     if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
     return true;
 }
@@ -82,7 +82,8 @@ static std::optional<Patience> withTries(int count) {
 }
 
 static void learnMissingRoutes(AccountLogin::AccountData& record) {
-    static thread_local bool isAsking = false;  // asking for routes may log in again and come back to this function
+    // Prevents a recursion: learnRoutes() may have to log in, which calls this function again.
+    static thread_local bool isAsking = false;
     if (isAsking || !record.routes.isEmpty()) return;
     const QScopedValueRollback<bool> asking(isAsking, true);
     const auto patience = withTries(Patience::Tries);

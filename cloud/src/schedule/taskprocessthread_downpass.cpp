@@ -82,7 +82,7 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
 void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                         QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                         QVector<QSharedPointer<CloudFileBase>>& failed) {
-    // Files without an address go on, too: each asks for its own.
+    // Files that got no address go on, too: each then asks for its own.
     Files inOrder = result == 0 ? failed + succeeded : Files();
     if (inOrder.size() != group.size())
         for (const FilePtr& task : qAsConst(group))

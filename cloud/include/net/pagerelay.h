@@ -15,7 +15,7 @@
 namespace net {
 
 struct PageRequest {
-    // From the request line. The target isn't the address that is called; it only tells which headers the service
+    // From the first line of the request. The request isn't sent to `target`: this only tells which headers the service
     // needs.
     QString method, target;
     QMap<QString, QString> headers;
@@ -40,8 +40,8 @@ public:
     // Adds further headers that the service needs for some operations. The request's target names the operation. device
     // is a description of this client.
     void addByTarget(const QString& device);
-    // If the page's address has the host of a known address, changes its host and port to those of `endpoint`. After
-    // that, addressHas() looks at the new address.
+    // Sends the request to the server of `endpoint` instead, if the host in the page's address is that of one of
+    // knownAddresses. After that, addressHas() looks at the new address.
     void redirect(const QStringList& knownAddresses, const Endpoint& endpoint);
     void withHead(bool on) { keepsHead = on; }
     void within(int ms) { timeoutMs = ms; }

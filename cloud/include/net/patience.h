@@ -2,9 +2,9 @@
 // Gives requests in the background more tries than requests for which a user waits.
 //
 // While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, at
-// least a second apart. The constructor can set another number. There are no further tries after the work is stopped.
-// So background work needs no loop around its requests. If a request has to renew the login first, the login always
-// gets up to three tries.
+// least a second apart. So background work needs no loop around its requests. The constructor can set another number of
+// tries. If the work is stopped, no other try begins. If a request has to renew the login first, this always gets up to
+// three tries.
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -45,9 +45,9 @@ private:
 // threads no longer than timeLeft(), because a hook of the host may hold a thread up.
 class CLOUD_API WorkersEnd {
 public:
-    void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // a second call has no effect
-    void forget();                                         // undoes begin(), before the next object starts its threads
-    std::chrono::milliseconds timeLeft() const;            // until the limit of begin()
+    void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // the first call starts the time limit
+    void forget();                                         // undoes begin(), so that new threads can work
+    std::chrono::milliseconds timeLeft() const;            // what is left of the time limit
     Patience patience(int tries = Patience::Tries) const;  // each thread keeps one while it works
 
 private:

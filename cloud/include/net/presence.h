@@ -6,8 +6,7 @@
 namespace presence {
 
 extern const Request Report;
-// The client id for reports by the classic API and for the mounted drive. Other reports by the PDS API have the one in
-// the settings (presenceClientId).
+// The client id in these reports. Only those of CloudPDSNet have another one, from the setting presenceClientId.
 inline constexpr char PlainClientId[] = "pcapp";
 // digitsOfId: the characters for the report's random id, which differ between the two APIs. route: the address from the
 // account's routes; empty if there is none.

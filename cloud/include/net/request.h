@@ -39,8 +39,8 @@ struct RequestOptions {
     // What the account must have before the request is sent. With Anyone, the request is sent even if the account can't
     // be logged in, and the service decides.
     enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };
-    // The headers that a request begins with. Headers of the description and of the Call are added. They replace
-    // headers of the same name.
+    // The headers that NetClient itself puts into a request. Request::header() and Call::with() add others, or replace
+    // those of the same name.
     enum class HeaderSet { Standard, LoginOnly, None };
     using Translate = qint64 (*)(const Reply& reply, qint64 code);
 
@@ -90,7 +90,7 @@ public:
     // in a header.
     Request& tokenInBody() { return set(tokenIsInBody, true); }
 
-    // Allows this many tries with a pause between them, also if a user waits for the answer.
+    // Allows this many tries with a pause between them. Unlike repeatable(), this also works outside the background.
     Request& attempts(int count, int pauseBetweenMs) {
         attemptCount = count;
         return set(pauseMs, pauseBetweenMs);
@@ -98,8 +98,8 @@ public:
     // For a request that does no harm if it is sent several times. In the background it gets more tries
     // (net/patience.h), and is broken off when the work there is stopped.
     Request& repeatable() { return set(mayRepeat, true); }
-    // For a repeatable request that changes something at the service. If the work in the background is stopped, this
-    // request is not broken off, except with Patience::Everything.
+    // For a repeatable request that changes something at the service. If the work in the background is stopped, the
+    // library still waits for the answer, unless that work has a Patience with Patience::Everything.
     Request& heardOut() { return set(mustBeHeard, true); }
     // Tries again only if no answer came, not if the service refused the request.
     Request& retryTransportOnly() { return set(retriesServiceCodes, false); }
@@ -121,8 +121,8 @@ public:
     // The function gets each answer whose code isn't a success, and returns the final code. It can find a more exact
     // code in the rest of the answer, or return Success if the answer is good after all.
     Request& translate(Translate function) { return set(translateCode, function); }
-    // Logs only the lengths of the request's and the answer's body, and no headers. The log usually finds secrets by
-    // the names beside them, but in these texts they have no name, or one that a page has chosen.
+    // For requests with secrets that the log can't recognise by their names. Logs no headers, and of the request's and
+    // the answer's body only the length.
     Request& confidential() { return set(hasSecretTexts, true); }
 
     static QVector<const Request*> all();
@@ -166,8 +166,8 @@ struct Call {
     // The function reads the wanted data from an answer that reports success. If it returns anything but Success, the
     // request has failed. The failure is logged, and the request may be tried again, as after a refusal.
     Call& reading(std::function<qint64(const Reply&)> reader) { return set(read, std::move(reader)); }
-    // The function is called before each try; true ends the request with StopRequested. At this moment the caller's
-    // Reply still has the result of the previous try.
+    // The function is called before each try; true ends the request with StopRequested. The function can look at the
+    // caller's Reply, which still has the result of the previous try.
     Call& unless(std::function<bool()> stop) { return set(stopped, std::move(stop)); }
 
     QByteArray body;
@@ -191,16 +191,15 @@ private:
 };
 
 struct Reply {
-    // True if the service itself has answered with an error code. If a request that was sent fails in another way, the
-    // service may have carried it out all the same: without an answer, with the error page of a proxy, or with an
-    // answer without the wanted data.
+    // True if the service itself has answered with an error code. After any other failure of a request that was sent,
+    // the service may have carried it out. For example, the answer got lost, or it lacks the wanted data.
     bool isRefusal() const { return refused && !codeText.isEmpty() && net::resultOfNumber(codeText) != net::Success; }
 
     qint64 code = net::Failed;
     bool sent = false;      // false: the request failed before it was sent
     bool answered = false;  // an answer came, and `code` tells what it says
-    // True if the answer reports an error or can't be read. A failure of Call::reading() alone only counts with
-    // Envelope::None.
+    // True if the answer reports an error or can't be read. If only the function of Call::reading() has failed, this is
+    // false, except with Envelope::None.
     bool refused = false;
     QString codeText;  // the service's code, as it wrote it
     QString message;

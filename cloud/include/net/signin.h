@@ -14,20 +14,20 @@ namespace signin {
 
 using Login = AccountLogin::AccountData;
 
-extern const Request Ticket, PublicKey;  // to be sent with the calls below
+extern const Request Ticket, PublicKey;  // send them with askForTicket() and askForPublicKey()
 
-// login must be the client's own record: it is read again before each try, when it may have a new token.
+// Pass the client's own record as `login`, not a copy: each try of the request reads the token from it, and that may
+// have been renewed.
 Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
 Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for signing in to the site with this id
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page
-// port is only used in production, and only if the address in the settings has no port. If the caller gives none, the
-// setting accountPort is used.
+// port: for production, if the address in the settings has no port. By default it is the setting accountPort.
 Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
 QString signatureForKey(const QString& nonce);  // a header that the key service requires
 qint64 readPublicKey(const QString& answer, QString& key);
 
-// Returns the text that signs the account in, before it is encrypted. In production it contains the ticket, in test
+// Returns the login data for the sign-in page, not yet encrypted. In production this is the ticket, in test
 // environments the account's name and password.
 QString message(const Login& login, const QString& passId, const QString& ticket);
 // Returns the address of the sign-in page. It ends in "&redirectUrl=", where the caller adds the page to open. Empty if

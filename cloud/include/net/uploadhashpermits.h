@@ -1,17 +1,16 @@
 #pragma once
 // Permits to hash a file before its upload. The setting UploadHashParallel limits how many permits exist at the same
-// time (1 to 3). There is only one for each volume, since two files that are read from one local disk at the same time
-// slow it down. CloudNetPDSBase::acquireUploadHashPermit gives the permits.
+// time (1 to 3). Each volume has only one, because reading two files at the same time slows a local disk down.
+// CloudNetPDSBase::acquireUploadHashPermit gives the permits.
 //
 // A file of at most 600 MiB never waits behind large ones: if no permit is free, it is hashed without one. Any thread
-// may ask for a permit. A waiting thread holds no lock and notices a stop within 200 ms. A permit belongs to the volume
-// for which it was given, even if that volume is unplugged meanwhile.
+// may ask for a permit. A waiting thread holds no lock and notices a stop within 200 ms.
 #include <QString>
 #include <functional>
 
 #include "base/api.h"
 
-// Holds at most one permit and returns it in the destructor. Each thread needs a guard of its own.
+// Keeps a permit to hash one file, and gives it back in the destructor. Each thread needs a guard of its own.
 class CLOUD_API UploadHashPermitGuard {
 public:
     UploadHashPermitGuard() = default;

@@ -13,8 +13,8 @@
 using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
 
 struct Arrival {
-    // Must be the first member, so that it is destroyed after `run`. While `tell` exists, the classic façade keeps the
-    // store that the run uses.
+    // Must be the first member, so that it is destroyed after `run`. The run needs the task store, and the classic
+    // façade keeps the store only while `tell` exists.
     TellEnds tell;
     TaskRunPtr run;
     std::unique_ptr<DownloadInProgress> file;

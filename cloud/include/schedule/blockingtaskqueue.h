@@ -37,8 +37,8 @@ private:
     QString takeFirst();
 
     mutable QMutex m_mutex;                // guards everything below
-    std::map<qint64, QString> m_items;     // keys by place; the first is taken next
-    QMultiHash<QString, qint64> m_places;  // places of each key
+    std::map<qint64, QString> m_items;     // place in the queue -> key; the lowest place is next
+    QMultiHash<QString, qint64> m_places;  // key -> its places, as it can be queued more than once
     qint64 m_front = 0, m_back = 0;
     QWaitCondition m_notFull;
     QWaitCondition m_notEmpty;

@@ -25,18 +25,17 @@ public:
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 
-    // These functions make a folder at the service, and note its id in the task. The second one first makes missing
-    // folders above it again.
+    // Both make a folder at the service, and note its id in the task. recreateUploadFolderForMissingParent() first
+    // makes missing folders above it.
     virtual qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool /*refuseOnConflict*/) { return 1; }
     virtual qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder>) { return 1; }
-    // Checks whether an upload's folder, and the folders above it, are still where the upload has made them. If
-    // somebody has moved one, it counts as deleted and is made again, because the files belong where the user wanted
-    // them. The same goes for a renamed one, except in families and groups. Returns an error if the service can't be
-    // asked.
+    // Looks whether somebody has moved an upload's folder, or a folder above it, at the service. A moved folder counts
+    // as deleted and is made again, because the files belong where the user wanted them. The same goes for a renamed
+    // one, except in families and groups. Returns an error if the service can't be asked.
     virtual qint64 missMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
 
-    // The next three functions send one request for several files. The two lists, or the `error` of each file, tell
-    // which files have succeeded.
+    // The next three functions send one request for several files. The first two return lists of the files that
+    // succeeded and failed. The third one sets the `error` of each file instead.
     virtual qint64 getBatchDownloadFileUrls(const Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 uploadBatchCreateFiles(Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 batchUploadComplete(Files&) { return 1; }

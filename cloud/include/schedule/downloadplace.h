@@ -14,6 +14,6 @@ qint64 makeFolderOf(const TaskStore& store, const CloudFile& file);
 // Calls `download` if the file's folder exists or can be made, and is writable. Otherwise returns an error.
 qint64 downloadToPlace(const TaskStore& store, const CloudFile& file, const std::function<qint64()>& download);
 
-// Notes in the task where the file has arrived. The row gets this path together with the task's end. Otherwise a crash
-// in between could leave a finished task with the path of the partial file.
+// Notes in the task's record where the file has arrived. The database gets this path in the same write as the task's
+// end. So a crash can't leave a finished task with a wrong path.
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place);

@@ -1,8 +1,9 @@
 #pragma once
 // A worker loop for the disk's transfer tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
-// Files are transferred by the threads of two waiting lines (base/async/turns.h). For each file, such a thread creates
-// a short-lived object of this class and calls one function of it.
+// The loops don't transfer files. The queue of uploads and that of downloads have threads for this
+// (base/async/turns.h). For each file, such a thread creates a short-lived object of this class and calls one of its
+// functions.
 //
 // The functions that transfer a file or make a folder take the task's run (cache/taskrun.h).
 #include <QSharedPointer>
@@ -101,11 +102,11 @@ private:
     Duty duty() override;
     void setCurrentTaskKey(const QString& key) { m_currentTaskKey.set(key); }
     void park(const TaskRunPtr& run);                  // the task waits until the service has its folder
-    void settleOrphans(const QVector<QString>& keys);  // has the folder of these parked tasks repaired, or fails them
+    void settleOrphans(const QVector<QString>& keys);  // gets the missing folder of parked tasks made, or fails them
 
     const int m_threadType;
     QAtomicInt m_paused{1};
-    bool m_hasNoResult = false;  // true: tell the host no result, as it comes later or the task was deleted
+    bool m_hasNoResult = false;  // true: don't tell the host a result: it comes later, or the task was deleted
     bool m_isClassic = false;    // upload() has used the classic API
     Guarded<QString> m_currentTaskKey;
 };

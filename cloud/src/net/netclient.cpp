@@ -46,7 +46,7 @@ NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& acco
     : m_layer(layer), m_logins(&logins) {
     m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
-    // The account's routes stay valid after its login has ended.
+    // Without a valid login, use the routes of the last one: they stay valid.
     if (!refreshAccount()) m_accountData.routes = AccountManager::instance()->getRoutes(m_ownAccount);
 }
 
@@ -59,12 +59,12 @@ bool NetClient::refreshAccount() {
         return false;
     }
     newest.loginName = m_accountData.loginName;
-    // A PDS client counts as logged in as soon as any client has logged the account in. A classic client takes over the
-    // new token, too, but counts as logged in only after its own login(), which tells the companions.
+    // Another client has logged the account in again: then a PDS client counts as logged in, too. A classic client only
+    // takes over the new token. It still has to call login() itself, because that also tells the system service.
     if (newest.loginId == m_accountData.loginId || m_layer == RequestLayer::Classic)
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // After this login has ended, new clients still find the account's data in m_logins.
+    // Store the data, so that new clients find it in m_logins even after this login has ended.
     if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
     return true;
 }
@@ -73,8 +73,8 @@ bool NetClient::isCurrentAccount() const {
     return AccountManager::instance()->checkAccountNotChanged(m_accountData.userName);
 }
 
-// While the returned object lives, repeatable requests in the background get this many tries, whatever the surrounding
-// Patience says. Returns nothing outside the background, where no Patience exists.
+// Sets the number of tries for this thread's repeatable requests while the returned object lives. Only threads in the
+// background have a Patience. On others this returns nothing and changes nothing.
 static std::optional<Patience> withTries(int count) {
     if (!Patience::ofThread()) return std::nullopt;
     return std::optional<Patience>(
@@ -82,7 +82,8 @@ static std::optional<Patience> withTries(int count) {
 }
 
 static void learnMissingRoutes(AccountLogin::AccountData& record) {
-    static thread_local bool isAsking = false;  // asking for routes may log in again and come back to this function
+    // Prevents a recursion: learnRoutes() may have to log in, which calls this function again.
+    static thread_local bool isAsking = false;
     if (isAsking || !record.routes.isEmpty()) return;
     const QScopedValueRollback<bool> asking(isAsking, true);
     const auto patience = withTries(Patience::Tries);
@@ -90,7 +91,7 @@ static void learnMissingRoutes(AccountLogin::AccountData& record) {
 }
 
 // Logs the account in again, with the password that AccountManager remembers until the user logs out. In the background
-// the login gets up to three tries, because callers don't repeat it. A clear refusal ends them.
+// the login gets up to three tries, because callers don't repeat it. After a clear refusal there are no more.
 static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
                        AccountLogin::AccountData& record) {
     const Patience* const background = Patience::ofThread();
@@ -288,8 +289,8 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     return reply.code;
 }
 
-// Returns the URL with its path and query exactly as they stand in the address. They may be part of a signature, or
-// another spelling may mean something else to the service.
+// Returns the URL with its path and query spelled exactly as in `address`. Another spelling could break a signature, or
+// mean something else to the service.
 static QString withRestOf(const QString& address, const QUrl& url) {
     static const QRegularExpression restOfAddress("^[^:/?#]+://[^/?#]*([!-~]*)\\z");
     const auto match = restOfAddress.match(address);
@@ -353,7 +354,8 @@ void NetClient::withholdLogin(Exchange& exchange) const {
         m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName) : net::mayCarryLogin(exchange.url);
     for (const char* name : credentials)
         if (!isTrusted) withhold(exchange.headers, name, exchange.url);
-    // An older token in the body doesn't count: if the service refuses that one, the current login may still be valid.
+    // If the service refuses the token, the current login counts as invalid. An older token in the body mustn't lead to
+    // that.
     const bool isInBody = exchange.type.tokenIsInBody && holds(exchange.body, m_accountData.token);
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
@@ -381,7 +383,7 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const qint64 sentAt = QDateTime::currentMSecsSinceEpoch();
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
                             : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
-    // A complete address may belong to another service, whose clock doesn't matter.
+    // Learn the service's time from this answer. But a complete address may lead to another service with another clock.
     if (m_logins && call.target != Call::Target::Address)
         ServiceClock::instance().learn(http.answeredAt(), sentAt, QDateTime::currentMSecsSinceEpoch());
     reply.text = QString::fromUtf8(reply.bytes);

@@ -12,9 +12,9 @@ qint64 ServiceClock::now() const {
     return m_isKnown ? (QDateTime::currentMSecsSinceEpoch() + m_aheadMs) / 1000 : 0;
 }
 
-// Each answer gives only a range for the difference between the two clocks: its time has whole seconds, and the answer
-// took some time to arrive. m_aheadMs is the lower end of such a range. It stays as long as the ranges of later answers
-// contain it. If a range doesn't, it is more exact or a clock has been set. Then m_aheadMs becomes its lower end.
+// `told` has whole seconds, and the answer took a while to arrive. So the service's clock is ahead of this computer's
+// by something between `least` and `most`. If m_aheadMs lies outside, this answer is more exact, or a clock has been
+// set. Then m_aheadMs becomes `least`.
 void ServiceClock::learn(qint64 told, qint64 sentMs, qint64 receivedMs) {
     if (told <= 0) return;
     const qint64 least = told * 1000 - receivedMs, most = told * 1000 + 999 - sentMs;

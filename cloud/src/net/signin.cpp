@@ -49,8 +49,8 @@ constexpr auto Keys = &NetConfigValues::keyServiceUrl, Portal = &NetConfigValues
 constexpr auto First = &NetConfigValues::testPathPrefix, Second = &NetConfigValues::secondTestPathPrefix;
 constexpr QString NetConfigValues::*None = nullptr;
 
-// The addresses of one page or one key: in production, in production with secondEnvironment set, in test environment
-// 22, and in all other environments.
+// The addresses of the same page or key in production, in production with the setting secondEnvironment, in test
+// environment 22, and in all other environments.
 struct Places {
     Place production, second, test, others;
 

@@ -19,7 +19,7 @@ constexpr qint64 LargestQuickFile = 600 * 1024 * 1024;
 constexpr int RecheckMs = 200;
 
 struct Permits {
-    QMutex mutex;  // guards holders; not locked while the local disk or the settings are read, or during stop()
+    QMutex mutex;  // guards holders; never locked while files or settings are read, or while stop() runs
     QWaitCondition released;
     QHash<QString, QString> holders;  // by volume: the file that is being hashed there
 };
@@ -74,7 +74,7 @@ qint64 CloudNetPDSBase::acquireUploadHashPermit(const QString& filePath, const s
 void CloudNetPDSBase::releaseUploadHashPermit(const QString& filePath) {
     Permits& all = permits();
     QMutexLocker lock(&all.mutex);
-    const QString volume = all.holders.key(filePath);
+    const QString volume = all.holders.key(filePath);  // not volumeKeyOfPath(): the volume may be unplugged by now
     all.holders.remove(volume);
     const int running = all.holders.size();
     all.released.wakeAll();

@@ -46,7 +46,7 @@ ConsumerManager::~ConsumerManager() {
 
 void ConsumerManager::timerEvent(QTimerEvent* event) {
     if (event->timerId() != m_timerId) return QObject::timerEvent(event);
-    const int load = processorLoad();  // asked once for all rules: it is the load since the last call
+    const int load = processorLoad();  // call it only once here: it measures the load since its last call
     applyUploadRule(load);
     applyDownloadRule(load);
     applyOtherTaskRule(load);

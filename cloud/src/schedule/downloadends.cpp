@@ -44,6 +44,6 @@ void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& en
         if (endings[i] == Ending::Finished || endings[i] == Ending::Failed) tellEndOfDownload(file, code);
     }
     if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
-    // Pages need this after a pause, too: the task was still pausing, and only now it is paused.
+    // Tell the pages the new counts. They also change after a pause: the task was pausing, and only now is paused.
     TransferFacade::current().h5PushTransferCount();
 }

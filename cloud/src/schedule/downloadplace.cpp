@@ -15,8 +15,8 @@
 
 static constexpr int MostTries = 3;
 
-// Returns the folder that the user has chosen for this download. Returns an empty path if it isn't known: a host may
-// have made the task, or the task of a folder above may be gone.
+// Returns the folder that the user has chosen for this download. The path is empty if that isn't known, because a host
+// has created the task itself, or because the task of a folder above is gone.
 static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
     if (const QString chosen = task.getdownRootDir(); !chosen.isEmpty()) return chosen;
     constexpr int MostLevels = 2000;  // ends the loop if damaged rows put a folder below itself
@@ -83,12 +83,12 @@ qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
 }
 
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
-    // If openMode is negative, the host has already opened an older copy that the user had edited. Now the new file is
-    // opened as well, unless a file with the same content was there already.
+    // A negative openMode means that the host has opened an older copy of this file, which the user had edited. A
+    // positive one lets it open the new file, too. But if the same content was there already, nothing more is opened.
     if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
     store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);
     same::noteStamp(*file, place.stamp);
     same::noteFolder(*file);
-    // The task ends right after this call, and its end is written together with these fields.
+    // Don't write these fields yet: the task ends right after this call, and one write then stores both.
     store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});
 }

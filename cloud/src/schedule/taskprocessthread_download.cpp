@@ -35,7 +35,7 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
     }
     CLOUD_LOG(level::info) << "finish |id=" << file->id << "lsid=" << lsid << "|name" << file->getname()
                            << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
-    const int result = code == int(code) ? int(code) : int(task::Failed);  // cut to an int, a code could become 0
+    const int result = code == int(code) ? int(code) : int(task::Failed);  // a large code could become 0, a success
 
     const QVector<Ending> endings = cache().endDownloads({run}, code);
     m_hasNoResult = goesOn(endings.first(), code);

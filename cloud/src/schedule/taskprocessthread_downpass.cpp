@@ -19,21 +19,22 @@ static void recordAll(const Files& tasks, const char* stage) {
     for (const FilePtr& task : tasks) task->recordTimestamp(stage);
 }
 
-// Returns whether one request can get the addresses of this file and others. Only these two spaces have such a request.
-// Large files ask right before they begin, or their address could expire while they wait.
+// Returns whether one request can get the download addresses of this file and of others. Only the personal disk and the
+// safe box have such a request. A large file gets its address right before it begins: it could expire while it waits.
 static bool isAskedForWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) &&
            file->size <= limits::LargestFreeFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
-// Begins a waiting download. If the file is small, one request gets its address and those of small files behind it.
+// Begins a waiting download. For a small file, one request gets the download addresses of this file and of the small
+// files behind it in the queue.
 void TaskProcessThread::beginDownload(const QString& key) {
     constexpr int MostInABatch = 100;
     const Patience patience = untilTransfersEnd();
     const FilePtr task = queues().waiting(key);
-    // A task without a row isn't begun: after a kill, nobody would know its partial file. It is queued again when it
-    // has a row.
+    // Don't begin a task that has no row yet: after a kill, nothing would tell that its partial file exists. The task
+    // is queued again when it has its row.
     if (!task || task->id == -1) return;
     if (!queues().goesApart(key) && isAskedForWithOthers(*task)) {
         const Files together = queues().takeAlong(Direction::Down, task, MostInABatch, isAskedForWithOthers);
@@ -52,7 +53,7 @@ void TaskProcessThread::downHandle() {
 }
 
 void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) try {
-    QMap<int, Files> groups;  // by space, if it has a request for several files
+    QMap<int, Files> groups;  // the files of each space that has a request for several files
     Files single;
     for (const FilePtr& task : qAsConst(tasks)) {
         const int space = task->businessType;
@@ -81,7 +82,7 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
 void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                         QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                         QVector<QSharedPointer<CloudFileBase>>& failed) {
-    // Files without an address go on, too: each asks for its own.
+    // Files that got no address go on, too: each then asks for its own.
     Files inOrder = result == 0 ? failed + succeeded : Files();
     if (inOrder.size() != group.size())
         for (const FilePtr& task : qAsConst(group))
@@ -96,6 +97,6 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     if (!run) return queues().logFailed(*task);  // paused, stopped, finished, or another thread has the run
     DownloadingTaskCache::instance()->add(key);
     const auto leave = qScopeGuard([&key] { DownloadingTaskCache::instance()->remove(key); });
-    handleTask(run->task());  // not `task`: a login may have exchanged the record
+    handleTask(run->task());  // not `task`: after a login, this task may have a new record
     if (run->isMine()) run->giveBack();
 }

@@ -12,8 +12,8 @@ QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();
 }
 
-// If the record of an uploaded folder has lost the folder's id at the service, takes the id from a row with the same
-// local path. Rows of other accounts, spaces or parents belong to other folders.
+// Called if the record of an uploaded folder has lost the folder's id at the service. Takes the id from a row with the
+// same local path, account, space and parent.
 void recoverServerId(const FilePtr& folder) {
     const auto isSame = [&folder](const QSharedPointer<CloudFolder>& row) {
         return row && row->id != -1 && !row->getsid().isEmpty() && row->operType == OperUpload &&
@@ -85,7 +85,7 @@ TaskProcessThread::CanRun TaskProcessThread::mayRun(const QSharedPointer<CloudFi
         case TaskBook::Way::Closed: break;
     }
     code = int(reason);
-    // Without a run the task doesn't fail here: it was paused or stopped, for example.
+    // Let the task fail. But if take() returns no run, leave it alone: it was paused or stopped, for example.
     if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->end(reason);
     return CanRun::Settled;
 }

@@ -19,8 +19,8 @@ struct CLOUD_API CloudNetUploadRequestParam {
     QString seqNo;
     QDateTime modifyTime;
     std::function<bool()> isStopped{};  // true: stop reading the file, and send nothing
-    // Called before each try of the request; false ends it. offer is what the service is told about the file. isUnheard
-    // means that the previous try got no clear answer, so the service may have created the file already.
+    // Called before each try of the request; if it returns false, nothing more is sent. offer: has the digest of the
+    // local file. isUnheard: the previous try got no clear answer, so the service may have created the file already.
     std::function<bool(const CloudNetUploadResponse& offer, bool isUnheard)> mayAsk{};
 };
 
@@ -48,7 +48,7 @@ struct CLOUD_API opCloudContentReq {
     int catalogType = 0;
     int destCatalogType = 0;
     int destType = -1;    // for batch tasks: the target's business type (net/businesstype.h)
-    int actionType = -1;  // for batch tasks that delete or move: the service's actionType minus 201; -1: none
+    int actionType = -1;  // for batch tasks that delete or move: 0 to 2, sent as 201 to 203; -1: none
     int sourceType = -1;
     int routeMode = -1;  // 0: send batch tasks to routeUrl if it is set
     QString routeUrl;
@@ -97,8 +97,8 @@ struct CLOUD_API CloudNetUploadInfo {
     QString phyfileId;
 };
 
-// The host's report about the content of a local file that existed only in the cloud. An upload of this file waits
-// until the host has downloaded the content.
+// The host's answer after it was asked to download the content of a placeholder. A placeholder is a local file whose
+// content is only in the cloud, so its upload has to wait for this answer.
 struct CLOUD_API CloudFileDownloadedResult {
     QString localPath;
     QString strAccount;
@@ -142,9 +142,9 @@ struct CLOUD_API H5DeleteContentsParam {
     QStringList directoryIds;
     QString name;
     int h5CatalogType = 0;
-    QStringList filePaths;  // each path ends with the item itself
+    QStringList filePaths;  // each path ends with the id of the file
     QStringList directoryPaths;
-    int actionType = 0;  // for batch tasks: the service's actionType minus 201
+    int actionType = 0;  // for batch tasks: 0 to 2, sent to the service as 201 to 203
     QString requestTag;
     int requestSeq = 0;
 };

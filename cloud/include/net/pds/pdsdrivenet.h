@@ -72,8 +72,8 @@ protected:
     virtual void describeDownload(QJsonObject& body) const;  // adds how long the download address shall be valid
     virtual qint64 askForTimeline(const IndividualContent&, QString& answer) = 0;
 
-    // The timeline of pictures from the album service. The mounted drive uses it only for accounts whose
-    // belongsPlatform is pds::SecondPlatform.
+    // For the timeline of pictures, which the album service has. The mounted drive asks this service only if the
+    // account's belongsPlatform is pds::SecondPlatform. For other accounts it has a request of its own.
     static QJsonObject timelineBody(const IndividualContent&, const QString& userId);
     qint64 askAlbum(const QString& albumUrl, const IndividualContent&, QString& answer);
     static const RouterAddr* findRoute(const QVector<RouterAddr>&, const QString& module);
@@ -84,7 +84,7 @@ protected:
 
     HashKind routeHash() const { return {hashAlgorithm(), m_hashName}; }
     qint64 startTask(const Request&, Call, QString& taskId);
-    // Like send(), but a body with a blank name is refused at once: the service wouldn't accept it.
+    // Like send(), but sends nothing if "name" in the body is blank: the service wouldn't accept that.
     qint64 sendGood(const Request&, const Call&, Reply&);
     qint64 sendGood(const Request&, const Call&);
 

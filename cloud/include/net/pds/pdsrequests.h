@@ -22,8 +22,8 @@ QString signedServiceAt(const QString& address);
 // Converts the root folder's id of the classic API to "/", its id in the PDS API. Returns any other id unchanged.
 QString parentId(const QString& folderId);
 
-// Describes one part of a file for the service. From the second part on, this includes the inner state that the whole
-// file's hash has where the part begins.
+// Describes one part of a file for the service. From the second part on, this includes the intermediate state of the
+// file's hash at the beginning of the part.
 QJsonObject buildPartInfosJson(const SliceUploadInfo& part, int hashAlgorithm);
 
 // Finds out why a local file couldn't be read. Returns a code for the reason, or Failed if no reason is found.

@@ -13,17 +13,16 @@
 struct AnnouncedUpload;  // net/pds/uploadtasks.h
 
 struct CLOUD_API CloudNetUploadRequestPDSParam {
-    QString folderID;        // parent at the service; the root folder is "/", or the id of the family or group
+    QString folderID;        // id of the target folder; for the root: "/", or the id of the family or group
     mutable QString fileId;  // the file that this upload replaces; cleared if the service can't find it or its folder
     QString lsid;            // of the transfer task
-    // Only requests for family albums depend on this. RenameAutomatically: if the album has a file with the same name
-    // and content, that file counts as this upload. Any other value: the album always gets a new file.
-    // getUploadFilePDSUrl() sets RenameAutomatically before it repeats a request that the service may have carried out.
-    // The second request then finds the file of the first.
+    // Matters only for family albums. With RenameAutomatically, a file in the album with the same name and content
+    // counts as this upload. With any other value the album always gets a new file. getUploadFilePDSUrl() sets
+    // RenameAutomatically before another try, because the last one may have created the file already.
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
-    mutable qint64 size = 0;  // in bytes; the mounted drive's client sets it itself if announceFunc is empty
+    mutable qint64 size = 0;  // in bytes; on the mounted drive only needed together with announceFunc
     int netCatalogType = 0;
     QString seqNo;
     QString dynamicId;  // the post in the group's activity to which the file belongs
@@ -35,7 +34,7 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     int hashAlgorithm = QCryptographicHash::Sha256;  // for families and groups only
     std::function<bool()> stopFunc;
     std::function<void(int)> hashProgressFunc;
-    // Called before a request is repeated that the service may have carried out already. False: it isn't repeated.
+    // Called before another try if the service may have carried out the last one. False: there is no other try.
     std::function<bool()> mayRepeatFunc;
     // Called right before the service is asked to create the file. False: the request isn't sent. If this is empty,
     // UploadTasks::announcing() is called instead.

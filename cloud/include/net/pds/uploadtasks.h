@@ -32,13 +32,13 @@ public:
     enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of a task's status2
 
     virtual ~UploadTasks() = default;
-    // Writes the new upload's facts into the file's record. The caller must not do so before: an implementation that
-    // stores tasks has to see the record's old values.
+    // Writes the new upload's facts into the file's record. The caller must not do that itself: the task book would
+    // miss the change.
     virtual void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts);
     virtual void hashing(const QString& lsid, bool running);
-    // Called right before the service is asked to create files. The keys of uploads are lsids. The implementation
-    // stores the facts, because the service may create a file at once and this process may end before the answer
-    // arrives. Returns the lsids of files for which the service must not be asked yet.
+    // Called right before the service is asked to create files. `uploads` has their hashes, by lsid. The implementation
+    // stores them: if the answer gets lost, they help to find the new files at the service. Returns the lsids of files
+    // that must not be created yet, because an older request may have created them with another content.
     virtual QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads);
 
     static void install(QSharedPointer<UploadTasks> tasks);

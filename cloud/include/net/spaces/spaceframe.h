@@ -1,12 +1,10 @@
 #pragma once
 // The common part of the classic API's clients for families, groups and the safe box.
 //
-// SpaceFacts describes how a space is asked: its route, the names of some members in request bodies, and its Requests
-// for SpaceNet's public functions. SpaceNet uses these facts for the address, for the beginning of each body and for
-// these functions.
+// Each client derives from SpaceNet, and gives it a SpaceFacts with what differs between the spaces: the route, the
+// names of some members in request bodies, and the requests that SpaceNet's public functions send.
 //
-// Each client derives from SpaceNet. For an operation of its own it has a Request, writes the body's other members and
-// reads the answer.
+// For each other operation, the client has a Request of its own, completes the body and reads the answer.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -46,8 +44,8 @@ protected:
     QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
     // ---- common operations; each space calls them with its own Request ----
-    // The space's client passes this function. It adds the file's description to the body, and members that only this
-    // space wants.
+    // Function of a space's client, for askUploadUrl(). Adds the file's description to the body, and members that only
+    // this space wants.
     using Complete = std::function<void(QJsonObject& body, QJsonObject file)>;
     qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId, const HashProgress&,
                         const Complete& complete, CloudNetUploadResponse&);
@@ -60,7 +58,7 @@ protected:
     // routeMode 0), the service is asked there, else at this space's address.
     qint64 startBatchTask(const Request&, const opCloudContentReq&, const QJsonObject& body, QString& taskId);
 
-    // Sorts the ids of a request into done and failed. code is the request's result, refused the ids that its answer
+    // Sorts the ids of a request into done and failed. code: the request's result. refused: the ids that the answer
     // lists as failed. Returns code if the whole request failed, Failed if no id is done, else 0. Ignores empty ids.
     static qint64 sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done, QStringList& failed);
 
@@ -74,8 +72,8 @@ namespace spaces {
 Request jsonRequest(const char* name, const char* path);
 Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
 Request batchTaskRequest(const char* name, const char* path);
-// For queryCloudDetail(). Has fewer headers than other requests. The envelope is the PDS API's unless the space changes
-// it.
+// For queryCloudDetail(). Has only a few headers. The answer is read as one of the PDS API, unless the caller sets
+// another envelope().
 Request detailRequest(const char* name, const char* path);
 
 // Converts the service's reason for a failed entry into a code. Without a reason the entry succeeded, and the result is
@@ -88,8 +86,8 @@ struct TaskFailures {
     qint64 firstReason = 0;  // 0: none so far
 
     void add(const QString& reason);  // one entry's reason; empty if it succeeded
-    // Returns the task's result. If result only says that some entries failed, returns firstReason instead, if there is
-    // one.
+    // result: the service's result for the whole task. If it only says that some entries failed, returns firstReason,
+    // if there is one. Otherwise returns result.
     qint64 explain(qint64 result) const;
 };
 

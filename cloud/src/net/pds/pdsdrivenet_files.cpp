@@ -97,7 +97,7 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
                 return pds::readPage(reply.data, page, next);
             }));
         if (code != net::Success) return code;
-        if (next == cursor && !hasItems) next.clear();  // the last page may be empty and repeat the cursor
+        if (next == cursor && !hasItems) next.clear();  // an empty page that repeats the cursor is the last
         if (next.isEmpty()) break;
         if (next == cursor) return net::Failed;  // the service would send the same page for ever
     }

@@ -175,7 +175,7 @@ qint64 SpaceNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
     if (const qint64 code = send(*m_facts->taskState, Call(body), reply)) return code;
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
-    if (task.isEmpty()) return net::Failed;  // after a success, the caller would wait for the task's end for ever
+    if (task.isEmpty()) return net::Failed;  // with Success, the caller would wait for the task for ever
     READ_MEMBERS(task, info, taskType, taskStatus, taskResultCode, progress, contentNum);
 
     spaces::TaskFailures failures;
@@ -204,7 +204,7 @@ qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStr
     for (QStringList* list : {&ids, &refused}) {
         dealQstringList(*list);
         list->removeAll(QString());
-        list->removeDuplicates();  // so that one refusal counts for all entries with this id
+        list->removeDuplicates();  // else an id that was sent twice and refused once would also count as done
     }
     failed += code == net::Success ? refused : ids;
     if (code != net::Success) return code;
@@ -252,8 +252,8 @@ void TaskFailures::add(const QString& reason) {
     const qint64 code = readReason(reason);
     if (code == net::Success) return;
     ++count;
-    // Failed explains nothing if it only stands for an unknown text. But if the service has sent this code as a number,
-    // it is a reason.
+    // readReason() also returns Failed for an unknown text. That explains nothing, so it isn't kept as firstReason. But
+    // the service can send the number of Failed itself, and then it is a reason.
     bool isNumber = false;
     reason.toLongLong(&isNumber);
     if (firstReason == 0 && (isNumber || code != net::Failed)) firstReason = code;

@@ -1,6 +1,6 @@
 #pragma once
-// Gives downloaded files their final names, after all their bytes have arrived and were checked. No other part of a
-// download replaces existing files.
+// Gives downloaded files their final names, after all their bytes have arrived and were checked. Only this last step of
+// a download can replace an existing file.
 //
 // If a file has the wanted name already, there are three cases:
 // - It is replaced if the download has the right to (DownloadInProgress::setReplaceable): the library has downloaded it

@@ -82,8 +82,8 @@ protected:
     virtual bool isDue(const Slice&) const { return true; }  // false: regular checkpoints leave this slice out
     virtual bool canLast() const { return true; }            // false: no checkpoints, as later runs can't use the bytes
     virtual int finishedPerCheckpoint() const = 0;
-    // Makes sure that the written bytes are on the disk, before a checkpoint says so. It may be called on a pool
-    // thread. Returns false if some bytes written since the last checkpoint are lost.
+    // Makes sure that the written bytes are on the local disk, so that a checkpoint may count them. It may be called on
+    // a pool thread. Returns false if some bytes written since the last checkpoint are lost.
     virtual bool makeDurable() { return true; }
     virtual qint64 lastingBytes() const = 0;  // bytes that a later run needn't transfer again
     virtual void logPeak(int running, int allowed) const = 0;

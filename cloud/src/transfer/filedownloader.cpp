@@ -117,8 +117,8 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
 
 QString FileDownloader::setHeaderSocket(const QMap<QString, QString>& all) const { return downloadHead(url(), all); }
 
-// Returns true if nothing is left to download: the remote file is empty, or all its bytes are here. Servers refuse a
-// range that begins at the end.
+// Returns true if nothing is left to download: the remote file is empty, or all its bytes are here. Then the requested
+// range begins at the file's end, and servers refuse it with the status 416.
 bool FileDownloader::isAtRemoteEnd() const {
     return answer().status() == 416 && lengthByRefusal(answer()) == missingRange().first;
 }
@@ -144,7 +144,7 @@ void FileDownloader::onHeader() {
         totalSize = match.totalSize;
         return closeSocket(End::Given, TransferResult::SizeMismatch);
     }
-    // This comes after the length test: an error page of a proxy must not delete the bytes that we have.
+    // startOver() deletes the bytes that we have. So the length test comes first, which excludes a proxy's error page.
     if (beginsAnew && !startOver()) return closeSocket();
     if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)

@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    // Tries one name. Returns false if an existing file keeps it, so that the next name has to be tried.
+    // Tries one name. Returns false if an existing file keeps this name: then the caller tries the next one.
     bool tryName(const QString& path, FilePlace& place) {
         if (m_file.takeName(path)) {
             place = take(path);
@@ -87,8 +87,8 @@ private:
                replaceFile(m_file.path(), path, [&old](const QString& now) { return fileStamp(now) == old; });
     }
 
-    // Returns true if the existing file has the same content. An earlier run or another download may have put it there.
-    // It isn't touched then, because the user may have it open.
+    // Returns true if the existing file has the same content, for example from an earlier run or another download. Then
+    // it stays as it is, because the user may have it open.
     bool isSameContent(const QString& path, const FileStamp& there) {
         const auto digestOf = [](const QString& path) {
             FileDigestRequest request;

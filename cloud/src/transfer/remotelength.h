@@ -13,7 +13,7 @@
 class RemoteLength {
 public:
     // Call it before the first slice. If the partial file has bytes of an earlier run, only the planned length is
-    // accepted.
+    // accepted, otherwise also a shorter one.
     void plan(qint64 length, bool hasEarlierBytes) {
         planned = length;
         mustFit = hasEarlierBytes;

@@ -155,8 +155,8 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     }
     changed.wait(lock, [this] { return stopped || !queue.empty(); });
     const qint64 mostBytes = diskpacing::batchBytes(windowPressure());
-    // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if a download
-    // needs only this write to end.
+    // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if the queue has a
+    // job or the last bytes of a download.
     changed.wait_for(lock, waitForMore, [&] {
         return stopped || queue.size() >= enoughForBatch || queuedBytes >= diskpacing::batchBytes(0) ||
                std::any_of(queue.begin(), queue.end(), [](const Write& write) { return write->isAwaited; });

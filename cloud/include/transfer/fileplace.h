@@ -1,6 +1,6 @@
 #pragma once
-// Gives downloaded files their final names, after all their bytes have arrived and were checked. No other part of a
-// download replaces existing files.
+// Gives downloaded files their final names, after all their bytes have arrived and were checked. Only this last step of
+// a download can replace an existing file.
 //
 // If a file has the wanted name already, there are three cases:
 // - It is replaced if the download has the right to (DownloadInProgress::setReplaceable): the library has downloaded it
@@ -8,7 +8,7 @@
 // - If it has the same content, it stays, and the download counts as done.
 // - Otherwise it stays, and the new file gets a number in its name.
 //
-// A file that replaces another one gets its permissions, so that a private file stays private.
+// If a file is replaced, the new one gets the old one's permissions, so that a private file stays private.
 #include "transfer/downloadinprogress.h"
 
 struct FilePlace {
@@ -26,11 +26,12 @@ struct FilePlace {
 // - MoveFailed: the partial file is complete, so only this step has to be tried again.
 // - DiskWriteFailed: everything has to be downloaded again.
 // - StopRequested: the user has stopped the download, and the partial file was deleted.
-// - FileInUse, NoRoomForFile: content from DownloadInProgress::takeWhole() can't be written, which is tried only now.
+// - FileInUse, NoRoomForFile: the content was still in memory (DownloadInProgress::takeWhole()) and can't be written.
 struct CheckedFile {
     DownloadInProgress* file;
     QString wanted;
 };
-// Places many files and waits for the disk only once. It tries each file once; placeOne() tries again after MoveFailed.
+// Gives many files their final names together, which is faster than one by one. Tries each file only once; placeOne()
+// tries again after MoveFailed.
 CLOUD_API QVector<FilePlace> placeAll(const QVector<CheckedFile>& files);
 CLOUD_API FilePlace placeOne(DownloadInProgress& file, const QString& wanted);

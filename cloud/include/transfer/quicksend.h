@@ -25,9 +25,9 @@ CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, c
 // Sends several small files at the same time on this thread, before their normal uploads run. Otherwise each would need
 // a thread that mostly waits.
 //
-// tellEnd() is called once for each file, as soon as its result is known. If the server has taken the file, tellEnd()
-// can run the normal upload on this thread, which has further steps. The quickSend() in that upload then sends the
-// bytes again only if the local file has changed.
+// tellEnd() is called once for each file, as soon as its result is known. If isTaken is true, tellEnd() can run the
+// file's normal upload on this thread, for the steps after the sending. quickSend() then returns true without sending
+// the bytes again, unless the local file has changed.
 struct QuickFile {
     QString url, path;
     qint64 size;

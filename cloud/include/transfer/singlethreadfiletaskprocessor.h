@@ -57,8 +57,8 @@ private:
     using Write = std::unique_ptr<FileWriteRunnable>;
     using Batch = std::vector<Write>;
 
-    // Queues a buffer of a download. It waits and drops like the other push(), and also drops the buffer if the
-    // download is stopping.
+    // Queues a buffer of a download. Waits while the queue is full. After stop(), or if the download is stopping, the
+    // bytes aren't written.
     void push(Write write);
     static bool isWanted(const Write& write);
     void consumerLoop();

@@ -12,8 +12,8 @@ class CLOUD_API SliceCheckpoints {
 public:
     virtual ~SliceCheckpoints() = default;
 
-    // Updates the state and the finished bytes in the slices' rows. Returns false if an update fails. A download's
-    // other rows then stay as they were, too. An upload's other rows are usually updated.
+    // Stores the state and the finished bytes of the slices. Returns false if that fails for one of them. Then none of
+    // a download's slices is stored, but usually all others of an upload.
     virtual bool flush(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool flush(const QVector<SliceUploadInfo>& slices) = 0;
 

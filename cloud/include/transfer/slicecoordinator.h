@@ -69,8 +69,8 @@ protected:
     virtual bool isReady(const Slice&) const { return true; }
     virtual int parallelLimit(int granted) { return granted; }
     virtual Job makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) = 0;
-    // Checks that the file is still the one that was begun. It is called before the outcome of a slice counts. If it
-    // returns a code, the run ends with it, even if the slice has succeeded.
+    // Called after each slice. Checks that the local file is still the same, and for a download also the remote file's
+    // length. A code other than 0 ends the run, even if the slice has succeeded.
     virtual int checkFile(const SliceOutcome& outcome) = 0;
     virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // called with the queue's mutex held
     virtual void sliceEnded(const Slice& slice, int code) = 0;
@@ -82,8 +82,8 @@ protected:
     virtual bool isDue(const Slice&) const { return true; }  // false: regular checkpoints leave this slice out
     virtual bool canLast() const { return true; }            // false: no checkpoints, as later runs can't use the bytes
     virtual int finishedPerCheckpoint() const = 0;
-    // Makes sure that the written bytes are on the disk, before a checkpoint says so. It may be called on a pool
-    // thread. Returns false if some bytes written since the last checkpoint are lost.
+    // Makes sure that the written bytes are on the local disk, so that a checkpoint may count them. It may be called on
+    // a pool thread. Returns false if some bytes written since the last checkpoint are lost.
     virtual bool makeDurable() { return true; }
     virtual qint64 lastingBytes() const = 0;  // bytes that a later run needn't transfer again
     virtual void logPeak(int running, int allowed) const = 0;
@@ -96,12 +96,13 @@ protected:
         QMutexLocker lock(&m_queue.mutex);
         change(m_queue.slices);
     }
-    // Handles results that mean the same for download and upload. Returns true if the caller has to handle this one.
+    // Handles a slice's result if it means the same for download and upload: a success, a stop or an expired address.
+    // Returns true if it leaves a failure to the caller.
     bool hasFailed(int code);
     int countSlices(SliceState state) const;
     int mostRunningSlices() const { return m_mostRunning; }
     void pauseDispatch();  // starts no slices for a while, or until one succeeds
-    // Leaves free connections to other files for now. Call it before a callback that may take long.
+    // Lets other files use the free connections for now. Call it before a callback that may take long.
     void endDispatch();
     // Makes the running slices stop at once. Without this call they continue to their end after stop().
     void abandonRunningSlices();
@@ -158,7 +159,7 @@ private:
     qint64 m_bytesAtRenewal = 0;
 
     std::vector<Saved> m_saved;  // state and bytes of each slice, as last stored
-    // The result of the checkpoint that is being stored now. It contains the slices in m_saving.
+    // The checkpoint that is being stored now: its result, and the slices in it.
     std::future<bool> m_saveResult;
     std::vector<int> m_savingIndexes;
     QVector<Slice> m_saving;

@@ -2,8 +2,8 @@
 // The slices of one file that is uploaded or downloaded, in order.
 //
 // The code that runs the transfer creates the queue, fills it and keeps it until the transfer has ended. While a
-// coordinator runs (DownloaderManager, UploaderManager), only the coordinator changes the records; other threads hold
-// the mutex to read them. Without a coordinator, several workers share the queue and take their slices from it with
+// coordinator runs (DownloaderManager, UploaderManager), only the coordinator changes `slices`; other threads hold the
+// mutex to read them. Without a coordinator, several workers share the queue and take their slices from it with
 // claim().
 #include <QIODevice>
 #include <QMutex>

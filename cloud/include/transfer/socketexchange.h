@@ -6,8 +6,8 @@
 //
 // Before the start an exchange may be moved to another thread. From then on it belongs to that thread, which runs an
 // event loop until the outcome. There is exactly one outcome, finished() or errorOccurred(), however many attempts it
-// takes. The stop test is also called on the disk writer's thread, so it may only read values that are safe to read
-// from any thread.
+// takes. The caller's stop test returns true when the exchange has to stop. It must be safe on any thread, because the
+// disk writer's thread calls it, too.
 #include <QAbstractSocket>
 #include <QBasicTimer>
 #include <QElapsedTimer>

@@ -11,12 +11,11 @@
 
 CLOUD_API bool takesSmallFiles(const QString& folder);
 
-// Call chooseForDownloads() when the user chooses a folder for downloads. It creates the folder. If a disk is mounted
-// exactly there, it remembers the disk. Without the disk an ordinary empty folder remains at this path, and files
-// downloaded into it would be hidden as soon as the disk is mounted again. isWithoutItsDisk() tells whether a
-// remembered disk is missing at the folder or above it.
+// Creates a folder that the user has chosen for downloads. If a disk is mounted exactly there, this is remembered.
+// Without the disk only an empty folder is left at this path. Files downloaded into it would be hidden as soon as the
+// disk is mounted again. So isWithoutItsDisk() tells whether a remembered disk is missing.
 //
 // If the user chooses the folder again while the disk is missing, the disk is forgotten. Don't call
 // chooseForDownloads() for a file that is downloaded only to be opened: the user hasn't chosen its folder.
 void chooseForDownloads(const QString& folder);
-bool isWithoutItsDisk(const QString& folder);
+bool isWithoutItsDisk(const QString& folder);  // also if the disk was mounted at a folder above

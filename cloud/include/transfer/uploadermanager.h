@@ -14,11 +14,11 @@ public:
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
                     bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 
-    // The callback writes addresses into the queue's parts. With force == false few parts have an address left, and the
-    // callback adds some more. With force == true the addresses have expired, and it replaces them. It returns 0, or
-    // the code that ends the run, and may take long.
+    // Sets a callback that writes addresses into the queue's parts. With force == false it adds some, because few
+    // waiting parts have one. With force == true it replaces all, because they have expired. It returns 0, or the code
+    // that ends the run. It may take long.
     void setFetchUrlCallback(std::function<qint64(bool force)> callback) { m_fetchUrlCallback = std::move(callback); }
-    // For queues whose parts have had their addresses from the start: the callback renews them when they have expired.
+    // For queues whose parts all have an address from the start: sets a callback that renews expired addresses.
     void setRefreshUrlCallback(std::function<qint64()> callback) { m_refreshUrlCallback = std::move(callback); }
     // Sets the stamp that the file had when its parts were planned and hashed. Without it, the file's stamp at the
     // start of the run counts.

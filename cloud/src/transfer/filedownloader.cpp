@@ -77,11 +77,11 @@ QString FileDownloader::describe() const {
 ByteRange FileDownloader::missingRange() const { return {begin + received, isRange ? begin + partSize - 1 : -1}; }
 
 int FileDownloader::openLocalFile() {
-    // The file stays open between two attempts.
+    // The file is still open from the attempt before, but may have been deleted or replaced meanwhile.
     if (file) return file->isInPlace() ? TransferResult::Success : TransferResult::Failed;
     if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize)) return TransferResult::Failed;
-    // Only a new download of a whole file creates the local file. If the file is missing in any other case, a stop may
-    // have deleted it, and nobody would delete a new one.
+    // Only a new download of a whole file creates the local file. In any other case a missing file was probably deleted
+    // by a stop, and a new one would remain for ever.
     const bool isNew = !isRange && begin == 0 && !QFile::exists(filePath) && !shouldStop();
     int result = TransferResult::Failed;
     file = TargetFile::open(filePath, isNew ? TargetFile::Make : TargetFile::Refuse, result);
@@ -105,7 +105,7 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
     const QString range = isOpen && start == 0
                               ? QString()
                               : "bytes=" + QString::number(start) + "-" + (isOpen ? QString() : QString::number(end));
-    // The headers may have the range of an earlier attempt, also as x-Range for old servers.
+    // Replaces a range that the headers already have, also as x-Range for old servers.
     for (auto it = all.begin(); it != all.end(); ++it)
         if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
             it.key().compare("x-Range", Qt::CaseInsensitive) == 0)
@@ -117,8 +117,8 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
 
 QString FileDownloader::setHeaderSocket(const QMap<QString, QString>& all) const { return downloadHead(url(), all); }
 
-// Returns true if nothing is left to download: the remote file is empty, or all its bytes are here. Servers refuse a
-// range that begins at the end.
+// Returns true if nothing is left to download: the remote file is empty, or all its bytes are here. Then the requested
+// range begins at the file's end, and servers refuse it with the status 416.
 bool FileDownloader::isAtRemoteEnd() const {
     return answer().status() == 416 && lengthByRefusal(answer()) == missingRange().first;
 }
@@ -127,7 +127,7 @@ void FileDownloader::onHeader() {
     const int status = answer().status();
     if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
     RangeMatch match = isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
-    // A server that doesn't support ranges sends the file from its first byte again.
+    // If the server ignores the range and sends the whole file, a download of the whole file begins again.
     const bool beginsAnew = match.size < 0 && status == 200 && !isRange && begin == 0;
     if (beginsAnew) match = matchRange(answer(), {});
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
@@ -135,7 +135,7 @@ void FileDownloader::onHeader() {
     if (match.size < 0) {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
         const RangeMatch whole = status == 200 && !isRange ? matchRange(answer(), {}) : RangeMatch();
-        // An error page of a proxy may look like a whole file, too, but fails the length test.
+        // Has the server sent the whole file instead of the range? The length test excludes a proxy's error page.
         const bool isWhole = whole.size > 0 && lengthTest && lengthTest(whole.totalSize);
         return isWhole ? closeSocket(End::Given, RangeIgnored) : closeSocket();
     }
@@ -144,7 +144,7 @@ void FileDownloader::onHeader() {
         totalSize = match.totalSize;
         return closeSocket(End::Given, TransferResult::SizeMismatch);
     }
-    // This comes after the length test: an error page of a proxy must not delete the bytes that we have.
+    // startOver() deletes the bytes that we have. So the length test comes first, which excludes a proxy's error page.
     if (beginsAnew && !startOver()) return closeSocket();
     if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
@@ -153,8 +153,8 @@ void FileDownloader::onHeader() {
                                << "|responseTotal=" << totalSize;
     partSize = received + match.size;
     if (match.size == answer().bodySize()) keepConnection();
-    // The file may have older bytes behind `begin`. They are cut off only now, when the answer is known to bring new
-    // ones. From here on the file's length tells a later attempt where to continue.
+    // A download to the end of the file cuts off older bytes behind `begin`. After an interruption they could be taken
+    // for new ones. The cut comes only now, when the answer is known to bring new bytes.
     const bool isCut = isRange || received > 0 || file->size() <= begin || file->cutTo(begin);
     if (!isCut || (match.size >= worthReserving && !file->reserve(begin + received, match.size))) {
         diskFailed = true;
@@ -163,8 +163,8 @@ void FileDownloader::onHeader() {
     if (received == partSize) closeSocket(End::Complete);
 }
 
-// Begins again at the first byte of the file. Queued writes must end before that. Otherwise they would leave a gap
-// before their bytes, and a later attempt could continue behind it, at the file's end.
+// Begins again at the first byte of the file. First waits until no write is queued: a late write would put its bytes
+// far behind the new ones. A later attempt could then continue at the file's end and never fill the gap.
 bool FileDownloader::startOver() {
     if (!awaitQueuedWrites()) return false;
     noteActivity();

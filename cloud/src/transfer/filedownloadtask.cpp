@@ -11,8 +11,8 @@
 
 constexpr qint64 slowWaitMs = 1000;
 
-// Deletes the downloader now. It has called deleteLater(), which needs an event loop, and a pool thread has none
-// between two jobs.
+// Deletes the downloader after its deleteLater(). Usually an event loop does this, but a pool thread has none between
+// two jobs.
 static void deleteWhatIsDue() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
 
 FileDownloadTask::FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex,

@@ -36,8 +36,7 @@ public:
         if (m_file.takeName(m_wanted)) return take(m_wanted);
         if (const int code = m_file.keepNamed()) return {code, {}, {}};
         m_arrived = fileStamp(m_file.handle());
-        // A stop may have deleted the partial file meanwhile, and another download may have created a new one at its
-        // path.
+        // Gives up if a stop has deleted the partial file. Its path may now belong to another download's file.
         if (!isInPlace(m_file.partial())) return {TransferResult::Failed, {}, {}};
         const QString folder = folderOf(m_wanted);
         FilePlace place{TransferResult::MoveFailed, {}, {}};
@@ -47,7 +46,7 @@ public:
     }
 
 private:
-    // Tries one name. Returns false if an existing file keeps it, so that the next name has to be tried.
+    // Tries one name. Returns false if an existing file keeps this name: then the caller tries the next one.
     bool tryName(const QString& path, FilePlace& place) {
         if (m_file.takeName(path)) {
             place = take(path);
@@ -81,15 +80,15 @@ private:
     }
 
     // Replaces the old file, unless somebody has changed it since `old` was read. replaceFile() usually renames the old
-    // file before it calls the test, but comparing stamps ignores that.
+    // file before the test, but that doesn't count as a change: a stamp doesn't depend on the name.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&
                replaceFile(m_file.path(), path, [&old](const QString& now) { return fileStamp(now) == old; });
     }
 
-    // Returns true if the existing file has the same content. An earlier run or another download may have put it there.
-    // It isn't touched then, because the user may have it open.
+    // Returns true if the existing file has the same content, for example from an earlier run or another download. Then
+    // it stays as it is, because the user may have it open.
     bool isSameContent(const QString& path, const FileStamp& there) {
         const auto digestOf = [](const QString& path) {
             FileDigestRequest request;
@@ -133,15 +132,15 @@ QVector<FilePlace> placeAll(const QVector<CheckedFile>& files) {
         written.append(file->handle());
         beginWriteThrough(written.last());
     }
-    // Waits for the bytes of all files before the first file gets its name. Otherwise the disk might write the changed
-    // folder again for each file.
+    // Writes the bytes of all files to the disk before the first file gets its name. If bytes and names took turns, the
+    // disk might write the changed folder again for each file.
     QVector<bool> onDisk = writeThrough(written);
     for (int i = 0; i < files.size(); i++) {
         if (places[i].code != TransferResult::Success) continue;
         if (onDisk.takeFirst()) {
             places[i] = Placing(*files[i].file, files[i].wanted).run();
         } else {
-            // Some bytes are lost. The file is deleted, because a second writeThrough() could report a success.
+            // Some bytes are lost. The file is deleted, because a second writeThrough() might not report that again.
             files[i].file->discard();
             places[i].code = TransferResult::DiskWriteFailed;
         }

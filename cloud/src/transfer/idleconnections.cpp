@@ -13,7 +13,7 @@ namespace idleconnections {
 namespace {
 using Clock = std::chrono::steady_clock;
 
-// Most servers close an unused connection later than this.
+// An unused connection is kept for about this time. Most servers keep it longer, so it usually still works.
 std::atomic<std::chrono::milliseconds> keepTime{std::chrono::seconds(10)};
 
 struct Kept {

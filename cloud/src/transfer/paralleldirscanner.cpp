@@ -32,8 +32,8 @@ void visitFolder(const QString& path, const Options& options) {
     if (options->recursive && !mustStop(*options, folder)) walk(path, options);
 }
 
-// Lists a folder, and queues jobs for what is in it. On old disks a name may contain bytes that are no valid text. In
-// the visited path they are replaced by U+FFFD. So the visitor finds no file there and can report that.
+// Lists a folder, and queues jobs for what is in it. On old disks a name may contain bytes that aren't valid text. The
+// visitor gets the path with U+FFFD instead of them. No file has this path, so the visitor can report it as missing.
 void walk(const QString& folder, const Options& options) {
     std::vector<DirectoryEntry> entries;
     if (!listUploadable(folder, entries, options->links)) {

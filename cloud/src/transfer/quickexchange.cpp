@@ -31,7 +31,8 @@ public:
         const char* const begin = bytes.constData() + bodyBegin;
         const auto whole = head.body(QByteArray::fromRawData(begin, int(received())), false);
         if (!whole) return {};
-        if (whole->constData() != begin) return QByteArray(whole->constData(), whole->size());  // it was sent in chunks
+        // For an answer in chunks, body() has put them together in a new array.
+        if (whole->constData() != begin) return QByteArray(whole->constData(), whole->size());
         bytes.truncate(bodyBegin + whole->size());
         return std::move(bytes.remove(0, bodyBegin));
     }
@@ -139,7 +140,7 @@ void exchangeTogether(int count, int atATime, int msToBegin,
         while (next < count && int(running.size()) < atATime) {
             if (!made) made = make(next);
             std::unique_ptr<Connection> connection = made ? idleconnections::take(originOf(made->target)) : nullptr;
-            if (made && !connection) return;  // a running exchange may give one back
+            if (made && !connection) return;  // a running exchange may soon return its connection
             if (made)
                 running.try_emplace(next++, std::move(*made), std::move(connection));
             else

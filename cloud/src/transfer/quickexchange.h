@@ -25,8 +25,8 @@ struct QuickExchange {
 // nothing to leave the exchange out. tellEnd() is called once for each exchange, as soon as its result is known. It
 // gets the answer's body, or nothing if the exchange has failed or was left out.
 //
-// After msToBegin milliseconds, or after the first failure, no further exchange begins, and the remaining ones count as
-// failed. So they needn't wait for a slow server.
+// After msToBegin milliseconds, or after the first failure, no further exchange begins, because the server may be slow.
+// The remaining ones count as failed at once.
 void exchangeTogether(int count, int atATime, int msToBegin,
                       const std::function<std::optional<QuickExchange>(int index)>& make,
                       const std::function<void(int index, const std::optional<QByteArray>& body)>& tellEnd);

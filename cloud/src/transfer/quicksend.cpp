@@ -13,7 +13,7 @@
 
 namespace {
 
-// Other threads are sending files, too. After this time they get the files that this thread hasn't begun to send.
+// After this time quickSendAhead() begins no further file, so that other threads can send the rest.
 constexpr int MsToBeginAhead = 100;
 constexpr int PatienceAheadMs = 5000;  // shorter than usual, because the next files wait for this thread
 

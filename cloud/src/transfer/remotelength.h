@@ -1,10 +1,10 @@
 #pragma once
-// RemoteLength holds the length of the remote file during one run of a download. Every slice compares it with the
-// server's answer before it writes a byte, and it is compared again when the slice has ended. So a file gets no bytes
-// of two versions with different lengths, if the server tells the length.
+// RemoteLength makes sure that the slices of a download don't come from versions of the remote file with different
+// lengths. Each slice calls accepts() with the length that the server tells, before it writes a byte. The coordinator
+// does the same when the slice has ended.
 //
-// If the remote file turns out shorter than planned, it is accepted only if the partial file has no bytes of an earlier
-// run. If such a download is interrupted, the next run begins at the first byte, because the file may be longer again.
+// A remote file that is shorter than planned is accepted only if the partial file has no bytes of an earlier run. If
+// the download is then interrupted, the next run begins at the first byte, because the remote file may be longer again.
 //
 // Any thread may call any member.
 #include <QtGlobal>
@@ -13,13 +13,13 @@
 class RemoteLength {
 public:
     // Call it before the first slice. If the partial file has bytes of an earlier run, only the planned length is
-    // accepted.
+    // accepted, otherwise also a shorter one.
     void plan(qint64 length, bool hasEarlierBytes) {
         planned = length;
         mustFit = hasEarlierBytes;
     }
 
-    // Returns true if the download can use an answer that tells this length. -1 means that the answer tells none.
+    // Returns true if the download can use an answer that tells this length of the remote file. -1: it tells none.
     bool accepts(qint64 length) {
         if (length < 0) return true;
         if (length != planned && (mustFit || length > planned)) return false;

@@ -43,7 +43,8 @@ std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() { return lasting<
 
 using Write = std::unique_ptr<FileWriteRunnable>;
 
-// Ends a write: gives its buffer back and tells the download the result. Deletes a job if its autoDelete() is true.
+// Ends a write: gives its buffer back and tells the download the result. If the queue had a job here instead of bytes,
+// only deletes the job, if its autoDelete() is true.
 void settle(Write write, FileDownloader::Written result) {
     if (QRunnable* const task = write->task) {
         if (task->autoDelete()) delete task;
@@ -105,7 +106,8 @@ void SingleThreadFileTaskProcessor::push(QRunnable* task) {
     push(std::move(write));
 }
 
-// Don't hold the mutex when you call this: shouldStop() calls the download's stop test, which may wait for a lock.
+// Don't hold `mutex` when you call this. The download's stop test may wait for a lock, and the disk writer's thread
+// would then have to wait, too.
 bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
     return write->task || !write->downloader->shouldStop();
 }
@@ -153,8 +155,8 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     }
     changed.wait(lock, [this] { return stopped || !queue.empty(); });
     const qint64 mostBytes = diskpacing::batchBytes(windowPressure());
-    // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if a download
-    // needs only this write to end.
+    // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if the queue has a
+    // job or the last bytes of a download.
     changed.wait_for(lock, waitForMore, [&] {
         return stopped || queue.size() >= enoughForBatch || queuedBytes >= diskpacing::batchBytes(0) ||
                std::any_of(queue.begin(), queue.end(), [](const Write& write) { return write->isAwaited; });

@@ -74,8 +74,8 @@ void SliceCoordinator<Slice>::run() {
     m_isRunning = true;
     m_scheduler.registerTask(this);
     while (handleInbox(), !isOver()) {
-        // If there are messages already, the loop must not wait. A callback may have run an event loop of its own, and
-        // that one has used up the signal for them.
+        // Don't wait if there are messages already. Their wake-up may be gone, because a callback has run an event loop
+        // of its own.
         if (m_inbox->isEmpty()) loop.processEvents(QEventLoop::WaitForMoreEvents);
     }
     m_scheduler.unregisterTask(this);
@@ -102,7 +102,7 @@ void SliceCoordinator<Slice>::stop(int code) {
     if (m_stopped) return;
     m_stopped = true;
     m_stopCode = code;
-    if (!m_checkpointTimer.isActive()) return;  // start() isn't running the slices
+    if (!m_checkpointTimer.isActive()) return;  // run() hasn't begun, or has ended
     stopping(code);
     endDispatch();
     save(Save::Changed);
@@ -155,8 +155,8 @@ bool SliceCoordinator<Slice>::hasFailed(int code) {
     return false;
 }
 
-// Call this function at the end of everything that lets the run continue, so that the run can't get stuck. Afterwards
-// either slices are running, a pause will end, the scheduler will call when a connection is free, or there is a result.
+// Starts as many slices as it may, or ends the run if none is left. Call it after everything that the run may be
+// waiting for, such as the end of a slice or a pause. Otherwise the run could wait for ever.
 template <class Slice>
 void SliceCoordinator<Slice>::dispatchSlices() {
     if (!m_isRunning) return;
@@ -183,7 +183,7 @@ void SliceCoordinator<Slice>::dispatchSlices() {
         logPeak(m_mostRunning, allowed);
     }
     m_scheduler.finishSliceDispatch(this, refused);
-    if (m_running.empty() && !refused) stop(TransferResult::Success);  // nothing is left to start
+    if (m_running.empty() && !refused) stop(TransferResult::Success);  // no slice is running, and none can start
 }
 
 template <class Slice>
@@ -274,7 +274,7 @@ int SliceCoordinator<Slice>::countSlices(SliceState state) const {
                              [state](const Slice& slice) { return slice.state == state; }));
 }
 
-// Copies the progress of the running slices to their records.
+// Copies the progress of the running slices into the queue's records.
 template <class Slice>
 void SliceCoordinator<Slice>::collectProgress() {
     changeSlices([this](QVector<Slice>& slices) {
@@ -299,11 +299,11 @@ int SliceCoordinator<Slice>::unsavedFinishedSlices() const {
     return count;
 }
 
-// Stores a checkpoint. While slices run, a pool thread waits for the disk, so that the next slices needn't wait.
+// Stores a checkpoint. With Save::Changed a pool thread writes it, so that this thread can start further slices.
 template <class Slice>
 void SliceCoordinator<Slice>::save(Save what) {
     while (m_saveResult.valid()) {
-        if (what == Save::Changed && !isSaveDone()) return;  // the timer will call again
+        if (what == Save::Changed && !isSaveDone()) return;  // a later save() stores the changes
         takeSaved();                                         // may begin another checkpoint, so the loop looks again
     }
     collectProgress();

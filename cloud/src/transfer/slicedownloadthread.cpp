@@ -8,7 +8,7 @@
 #include "transfer/transferresult.h"
 
 namespace {
-constexpr int beginAgain = 522;  // a request ends with this code if it has stalled
+constexpr int beginAgain = 522;  // the code of a request that we ended because it had stalled
 }
 
 void SliceDownloadWorker::run() {
@@ -33,8 +33,8 @@ void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
         if (isComplete || isLast) return;
 
         const qint64 code = fetchRest(index, slice, speeds);
-        // A success only means that all bytes have arrived. If the disk has refused some, writeData() has noted that
-        // failure, and the slice is given up.
+        // A success means that all bytes have arrived, not that all were written. If the disk has refused some, the
+        // next pass of this loop gives the slice up.
         hasArrived = code == TransferResult::Success;
         if (!hasArrived) noteFailure(index, code);
     }
@@ -66,8 +66,8 @@ qint64 SliceDownloadWorker::fetchRest(int index, const SliceDownloadInfo& slice,
     return code;
 }
 
-// Notes a failed request. It counts against the transfer only if it hasn't brought a single byte. The worker's first
-// failure of this kind isn't counted, because the next request may use another address.
+// Notes a failed request. If it hasn't brought a single byte, it is added to the transfer's failures, of which only a
+// few are allowed. The worker's first failure of this kind isn't added: the next request may use another address.
 void SliceDownloadWorker::noteFailure(int index, qint64 code) {
     QMutexLocker lock(&m_queue->mutex);
     SliceDownloadInfo& slice = m_queue->slices[index];

@@ -2,9 +2,8 @@
 // SliceInbox takes messages from other threads to a coordinator: the outcomes of slices, and reasons to continue or to
 // stop.
 //
-// The coordinator and its slices own it together. A thread that writes a message also wakes the coordinator's event
-// loop, while the mutex is still held. So when the coordinator has read the last message, no other thread is using its
-// event loop, and the loop may be destroyed.
+// The coordinator and its slices share the inbox. write() holds the mutex until it has woken the coordinator's event
+// loop. So when the coordinator has read the last message, no other thread uses the loop, and it may be destroyed.
 #include <QAbstractEventDispatcher>
 #include <mutex>
 #include <optional>
@@ -16,7 +15,7 @@ class SliceInbox {
 public:
     struct Mail {
         std::vector<std::pair<int, SliceOutcome>> outcomes;  // with the index of each slice
-        std::optional<int> stop;                             // the code for stop()
+        std::optional<int> stop;                             // the code that another thread has given to stop()
         std::optional<int> granted;                          // how many slices may run at a time
         bool saved = false;                                  // True: a checkpoint has been stored, or has failed
 

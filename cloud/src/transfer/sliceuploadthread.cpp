@@ -6,7 +6,7 @@
 #include "transfer/transferresult.h"
 
 namespace {
-constexpr int failuresAllowed = 3;  // for one part, counted separately for each of its two addresses
+constexpr int failuresAllowed = 3;  // of one part at each address: first the CDN's, then the common one
 }
 
 SliceUploadThread::SliceUploadThread(const QString& localPath, const CloudNetUploadFilePDSRequest& request,

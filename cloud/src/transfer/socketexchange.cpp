@@ -141,7 +141,7 @@ void SocketExchange::notifyWhenWritable(bool wanted) {
 }
 
 void SocketExchange::continueSoon() {
-    if (!link->hasMoreInside()) return;  // the socket will report new bytes
+    if (!link->hasMoreInside()) return;  // the notifier reports bytes that are still in the socket
     QMetaObject::invokeMethod(this, &SocketExchange::onReadyRead, Qt::QueuedConnection);
 }
 
@@ -205,8 +205,8 @@ void SocketExchange::onErrorOccurred(QAbstractSocket::SocketError error) {
     closeSocket(End::Socket, error);
 }
 
-// Returns true if this is a kept connection on which no byte of the answer has arrived. If it fails now, the server has
-// probably closed it just when we wanted to use it again.
+// Returns true if an earlier exchange has used this connection, and no byte of the new answer has arrived. If the
+// server closes such a connection, it was probably unused for too long. Then errorHandle() tries again at once.
 bool SocketExchange::isStale() const { return isReused && !isHeadRead && headText.isEmpty(); }
 
 void SocketExchange::closeSocket() { closeSocket(End::Given, TransferResult::Failed); }

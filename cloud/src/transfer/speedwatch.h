@@ -6,7 +6,8 @@
 
 class SpeedWatch {
 public:
-    // Each worker waits for a different time, so that they don't all begin new requests at once.
+    // Returns how long a request may run before it can count as stalled. The time is random, so that the workers don't
+    // all begin new requests at once.
     static qint64 somePatience() { return 8000 + QRandomGenerator::global()->bounded(4096); }
     explicit SpeedWatch(qint64 patienceMs = somePatience()) : patienceMs(patienceMs) {}
 

@@ -5,7 +5,7 @@
 #include "transfer/fileuploadtask.h"
 
 constexpr int failuresInARowAllowed = 3;
-// If no more than this many waiting parts have an address, further addresses are fetched.
+// When only this many waiting parts have an address left, more addresses are fetched.
 constexpr int readyPartsWanted = 20;
 
 static bool isRecoverable(int code) {
@@ -59,7 +59,7 @@ int UploaderManager::checkFile(const SliceOutcome&) {
     return now == m_stamp ? TransferResult::Success : TransferResult::LocalFileChanged;
 }
 
-// Checks the file once more. If all parts were confirmed in earlier runs, nothing else has checked it in this run.
+// Checks the local file at the end. If all parts were finished before this run, this is the run's only check.
 int UploaderManager::confirm() { return checkFile({}); }
 
 void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {

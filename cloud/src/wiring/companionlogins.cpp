@@ -7,14 +7,14 @@
 #include "links/linkusers.h"
 #include "links/serviceipcmanager.h"
 
-// Sends the login to a companion, but only if `account` is still the current one. Its last transfers may renew its
-// login after the user has changed to another account.
+// Sends the account's login to a companion, unless the user has changed to another account. The old account's last
+// transfers may still renew its login.
 template <class Link>
 static void update(Link& link, const QString& account) {
     if (AccountManager::instance()->checkAccountNotChanged(account)) link.updateAccount(account);
 }
 
-// Each companion is told by a job of its own, so that one that doesn't answer delays no other.
+// Each companion gets the login from a job of its own. So a companion that doesn't answer can't delay the others.
 static ThreadPool& jobs() {
     static ThreadPool& only = ThreadPool::ofProcess(0, 64, 1000, "companionLogins");
     return only;

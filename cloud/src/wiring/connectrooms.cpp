@@ -9,9 +9,8 @@
 namespace {
 
 // Handles what requests by the PDS API report about uploads:
-// - created(): the service has answered. If the request was made with the task's own record, as hosts do, the answer is
-//   stored in the task. The library's own requests use a copy of the record. Then only the copy gets the answer, and
-//   the library stores it later.
+// - created(): writes the service's answer into the record of the request. If this is the task's own record, the answer
+//   is also stored in the database. The library's own requests use copies of records; their callers store the answer.
 // - hashing(): shows in the task that its file is being hashed.
 // - announcing(): stores the files' hashes before the service is asked to create the files, because the process may end
 //   before the answer arrives.

@@ -59,8 +59,8 @@ public:
     // ones. Returns a TransferResult::Code.
     int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
     // Prepares the partial file for a download in one stream, and sets the offset where the stream has to begin.
-    // knownBytes is the progress that the task has stored. The file may have more bytes; they are used only if the
-    // source has a hash that can prove them. Returns a TransferResult::Code.
+    // knownBytes is the progress that the task has stored. The file may have more bytes than that. They are used only
+    // if the source has a hash, with which check() can compare them. Returns a TransferResult::Code.
     int prepareStream(qint64 knownBytes, qint64& offset);
     // Returns the partial file's path, after one of the prepare functions. Its name has a number in front if a link, a
     // folder or another user's file has the usual name.

@@ -62,8 +62,8 @@ qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
     return code;
 }
 
-// Each report gets several tries, because all bytes of the file are at the service. If these tries haven't helped one
-// file, the next ones get only one try: the trouble seems to last, and later reports wait for this thread.
+// Each report gets several tries, because all bytes of the file are at the service. If all tries for a file fail, the
+// files after it get only one try: the trouble seems to last, and later reports wait for this thread.
 void reportEach(const Entries& entries, UploadEnds& ends) {
     int tries = Patience::Tries;
     for (const UploadCompletePtr& entry : entries) {

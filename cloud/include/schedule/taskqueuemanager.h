@@ -1,11 +1,11 @@
 #pragma once
 // The waiting tasks of the disk, the threads that transfer them, and what the worker loops share.
 //
-// Files wait in two lines, one for uploads and one for downloads. A line has its own threads (base/async/turns.h),
-// which work while a loop keeps the line open. Folders and scans wait in queues, from which loops take them.
+// Files wait in two lines, one for uploads and one for downloads. A line has its own threads (base/async/turns.h); a
+// loop only lets them work or rest. Folders and scans wait in queues, from which loops take them.
 //
-// A key there only says that there may be work. The thread that takes it asks for the task's run. If the task is ready,
-// the thread has to work on it or put the key back, because nobody else queues it again.
+// A key in a line or queue only says that there may be work. The thread that takes it asks for the task's run. If the
+// task is ready, the thread has to work on it or put the key back, because nobody else queues it again.
 //
 // The clear and pause flags are gates of the task book (cache/taskbook.h). Any thread may call any member. The object
 // lives as long as the process.
@@ -37,8 +37,8 @@ class CLOUD_API TaskQueueManager : public Singleton<TaskQueueManager> {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
-    // Each bell wakes the loops of one kind when they may have to begin or stop: after a new key, a change of a gate or
-    // a stop. The bells for files don't ring for new keys, because the lines start their threads by themselves.
+    // Each bell wakes the loops of one kind when they may have to begin or stop. New uploads and downloads ring none,
+    // because the lines of files start their threads by themselves.
     struct Bells {
         Bell uploads, downloads, otherTasks, scans, repairs;
     };
@@ -57,13 +57,13 @@ public:
     bool isDownloadQueueEmpty() const { return m_downloads.size() == 0; }
     FilePtr waiting(const QString& key) const;         // null if the task doesn't wait
     static void logFailed(const CloudFileBase& task);  // logs that a key was taken, but its task can't begin
-    // takeAlong() returns the first file and up to most - 1 similar small files from the line, so that one request to
-    // the service is enough for all. Then goOnApart() puts them back in front of the line, to be transferred one by
-    // one.
+    // Returns the first file and up to most - 1 similar small files from the line. So one request to the service is
+    // enough for all of them.
     QVector<FilePtr> takeAlong(Direction direction, const FilePtr& first, int most,
                                bool (*isMeant)(const CloudFileBase&));
+    // Puts files in front of the line. takeAlong() leaves them out, so that they are transferred one by one.
     void goOnApart(Direction direction, const QVector<FilePtr>& tasks);
-    bool goesApart(const QString& key);  // true for a key that goOnApart() has put back; forgets that
+    bool goesApart(const QString& key);  // true if goOnApart() has put this key into the line; forgets that
 
     // ---- queues of folders ----
     void pushNonUpDownTask(const QString& key);
@@ -91,7 +91,7 @@ public:
     bool clearUploadPools();    // empties the line of uploads
     bool clearDownloadPools();  // empties the line of downloads
     void clearFolderQueues();   // the queues of folders and scans
-    // These cancel nothing: a worker gets a file only when it begins with it.
+    // There is nothing to cancel: files wait in the lines until a worker begins with them.
     int cancelAllUpWaitingTasks() { return 0; }
     int cancelAllDownWaitingTasks() { return 0; }
     bool hasOtherUploadActivity(const QString& key) const;
@@ -134,8 +134,8 @@ public:
     void releaseWaitDirs(const QStringList& keys);
     bool isWaitingForDir(const QString& key) const;
 
-    // ---- counts; fast: small files, else large ones ----
-    // The numbers of waiting files are 0: they wait in the lines, not in the pools.
+    // ---- counts: of small files if `fast` is true, or else of large ones ----
+    // The numbers of waiting files are always 0, because files wait in the lines and not in these pools.
     int uploadPoolSize(bool fast) const { return of(fast, m_uploads.places()); }
     int downloadPoolSize(bool fast) const { return of(fast, m_downloads.places()); }
     int uploadPoolWaiting(bool) const { return 0; }
@@ -160,8 +160,9 @@ public:
     void setUploadPoolLimit(bool fast, int n);
     void setDownloadPoolLimit(bool fast, int n);
     QString describeUploadPool(bool fast, int maxItems) const;
-    // These return the key of a top folder, or of a single file: the first one in work, or the oldest one that waits.
+    // Returns the key of the task at the top to which the oldest running upload belongs.
     QString firstUploadPoolTaskKey() const;
+    // Returns the key of the oldest task at the top that waits, or in which something waits.
     QString oldestQueuedUploadRoot() const;
 
     // ---- jobs ----
@@ -200,12 +201,12 @@ private:
     static Turns::Kind kindOf(const QString& key);
 
     void installRunners();
-    void placeWaiting(const ArrivalPtr& first);  // places it with all others that wait
+    void placeWaiting(const ArrivalPtr& first);  // gives final names to this file and all others that wait
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
-    void endPlaced(Arrivals all);  // ends their tasks, with all others that wait for that
-    // After the pools have stopped, nobody places arrivals any more, so this lets their tasks wait again. It is called
-    // again for each arrival that is added later, for example by the classic tree.
+    void endPlaced(Arrivals all);  // ends these tasks, and all others whose files have got their final names
+    // Lets the tasks of arrived files wait again, because files get no final names after the pools have stopped. Called
+    // again for each file that arrives later, for example in the classic tree.
     void returnArrivals();
     // Visits each pool before the pools that it gives work to. False: one of the visits has returned false.
     template <class Visit>

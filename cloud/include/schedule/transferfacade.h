@@ -26,7 +26,7 @@ public:
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
     virtual int h5PushTransferCount() { return 0; }
     virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
-    // Tells the pages a moment later that these folders have changed: the service doesn't list the change before.
+    // Tells the pages that these folders have changed. It waits a moment, until the service's lists show the change.
     virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 

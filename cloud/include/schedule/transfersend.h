@@ -1,6 +1,6 @@
 #pragma once
 // When the process or the façade ends, the threads that transfer files of the disk and the mounted drive must end, too.
-// They share one time limit for that. It begins only once.
+// They share one time limit, which begins with the first of these two events.
 #include <algorithm>
 
 #include "base/async/processend.h"
@@ -10,8 +10,8 @@ inline WorkersEnd& transfersEnd() {
     static WorkersEnd only;
     return only;
 }
-// Each thread that works on transfers keeps the returned object meanwhile. Its requests get one try, unless the work
-// itself sets a higher number.
+// A thread keeps the returned object while it works on transfers. Its requests get one try, unless the thread creates
+// another Patience that allows more.
 inline Patience untilTransfersEnd() { return transfersEnd().patience(1); }
 inline std::chrono::milliseconds timeForTransfersEnd() {
     const std::chrono::milliseconds left = transfersEnd().timeLeft();

@@ -44,6 +44,6 @@ private:
     void tellPages(QStringList changedIds);
 
     static constexpr int Unknown = -1;
-    std::atomic<int> m_grayStatus{Unknown};  // what the pages were told last; Unknown: see the database
+    std::atomic<int> m_grayStatus{Unknown};  // what the pages were told last; Unknown: only the database has it
     std::atomic<int> m_netGrayStatus{0};     // the last answer of the service
 };

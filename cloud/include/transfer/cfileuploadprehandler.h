@@ -11,7 +11,7 @@
 
 class CLOUD_API CFileUploadPreHandler {
 public:
-    // Returns 0 if the file can be uploaded now, or 1 if its content wasn't fetched.
+    // If the file is a placeholder, waits until the host has fetched its content. Returns 1 if that fails, or else 0.
     qint64 preProcessUploadFile(QString localPath, QString lsid);
     bool DownloadCloudFile(QString localPath, QString lsid);
     bool isInCurrentSyncDir(QString path);

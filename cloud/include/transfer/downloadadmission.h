@@ -71,7 +71,7 @@ struct DownloadHddAdmission {
     DownloadHddLimitReason limitReason = DownloadHddLimitReason::Probe;
 };
 
-// Returns at once whether the download may start now; if it has to wait, `defer` is true.
+// Decides whether the download may start now, without waiting. If it may not, the result's `defer` is true.
 // activeTotal: how many downloads to hard disks are running
 // activeLimited: how many of them are larger than limits::LargestFreeFile
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,

@@ -59,23 +59,22 @@ public:
     // ones. Returns a TransferResult::Code.
     int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
     // Prepares the partial file for a download in one stream, and sets the offset where the stream has to begin.
-    // knownBytes is the progress that the task has stored. The file may have more bytes; they are used only if the
-    // source has a hash that can prove them. Returns a TransferResult::Code.
+    // knownBytes is the progress that the task has stored. The file may have more bytes than that. They are used only
+    // if the source has a hash, with which check() can compare them. Returns a TransferResult::Code.
     int prepareStream(qint64 knownBytes, qint64& offset);
     // Returns the partial file's path, after one of the prepare functions. Its name has a number in front if a link, a
     // folder or another user's file has the usual name.
     QString path() const { return file.fileName(); }
     // Hashes the stream's bytes while they arrive, so that check() needn't read the file again.
     void read(qint64 offset, const FileBytes& bytes);
-    // Takes the whole content from memory, if its size and hash are right. Returns a TransferResult::Code. The file is
-    // written later, by write(): the system lets only one thread at a time create or rename files in a folder, and
-    // waiting for that costs more than the writing.
+    // Takes the whole content of a small file, if its size and hash are right. Returns a TransferResult::Code. write()
+    // writes the file later. So one thread can write many files: several threads would wait for each other, because the
+    // system lets only one at a time create files in a folder.
     int takeWhole(const QByteArray& content);
 
-    // Compares the length of the downloaded file with the source, and the hash if the source has one. For large files
-    // that came in slices, usually only the length is compared. Call it when all bytes have arrived. It may take
-    // minutes; if isStopped() ends it, nothing changes. After SizeMismatch and HashMismatch the partial file and the
-    // rows are deleted.
+    // Compares the complete file's length with the source, and the hash if the source has one. This may take minutes,
+    // so files above 100 MB that came in slices usually aren't hashed. If isStopped() ends the check, nothing changes.
+    // After SizeMismatch and HashMismatch the partial file and the rows are deleted.
     int check(const std::function<bool()>& isStopped = {});
 
     // Gives the download up: deletes the partial file and the rows.

@@ -97,7 +97,7 @@ private:
     void onHeader() override;
     void receive() override { downloadNextChunk(); }
     void onTick() override;
-    void onNews() override;  // called after notify(), for example by the disk writer
+    void onNews() override;  // called after a stop, a failed write, or a write for which the download waits
     int onAttemptEnded(End end) override;
     void complete() override;
     void onOutcome() override;

@@ -43,7 +43,7 @@ int TaskProcessThread::createCloudDirThenUpload(QSharedPointer<CloudFileBase> ta
     const bool wasThere = !task->getsid().isEmpty();
     const int code = createCloudDir(task);
     if (code == task::StopRequested) return code;                  // paused, stopped or parked, for example
-    if (code == 0 && wasThere) cache().book().folderExists(lsid);  // queues its contents, as if it had just been made
+    if (code == 0 && wasThere) cache().book().folderExists(lsid);  // the folder was made earlier: queue its contents
     if (code != 0)
         CLOUD_LOG(level::info) << "createCloudDir " << describe(*task) << "|businessType=" << task->businessType;
     return code;
@@ -76,7 +76,7 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
         run->park();
         return task::StopRequested;
     }
-    const Ending ending = run->end(code);  // if it fails, the unfinished tasks below it fail, too
+    const Ending ending = run->end(code);  // if the folder fails, all unfinished tasks in it fail
     if (ending == Ending::Finished) {
         cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
         TransferFacade::current().pushH5LoadCurrentPage(lsid);

@@ -9,9 +9,9 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Repairs upload folders for which files wait, although nobody makes them: the folder's task is missing, or it has
-// ended without the folder's id. Beginning at the top folder, each level is searched for, and made if it can't be
-// found.
+// Files can wait for an upload folder that nobody makes at the service: its task is missing, or has ended without the
+// folder's id. The functions here make such a folder. They go down to it from the top folder, and make each folder on
+// the way that is missing, too.
 
 namespace {
 
@@ -19,8 +19,8 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 
 constexpr int PauseAfterCreationMs = 1000;
 
-// Returns the path with single "/" as separators, except for the two that begin a network path. A path of this system
-// may have "\" in a name or spaces at its end, so these stay.
+// Returns the path with single "/" as separators, except for the two that begin a network path. If the path begins with
+// "/", it is a Linux path: then "\" and spaces at the end belong to names, and stay.
 QString normalizeLocalPath(QString path) {
     if (!path.startsWith('/')) path = path.trimmed().replace('\\', '/');
     const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
@@ -108,7 +108,8 @@ qint64 lossOf(const CloudFileBase& task) {
 
 }  // namespace
 
-// These parked tasks wait for one folder, which nobody makes. Has it repaired, or fails them if that is impossible.
+// keys: parked tasks that wait for the same folder, which nobody makes. Has runBlockRepairPass() make it. If that is
+// impossible, the tasks fail.
 void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
     const FilePtr first = cache().at(keys.first());
     const qint64 code = first ? lossOf(*first) : qint64(task::Ok);
@@ -149,7 +150,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         path += '/' + name;
         FolderPtr level = findLevel(path, above, root, era);
         if (!level) {
-            // The waiting files already have parentLsid as the key of their folder. So its new task must get this key.
+            // The waiting files have parentLsid as the key of their folder. So the folder's new task must get this key.
             const bool isBlock = path == blockLocalPath && !parentLsid.isEmpty();
             const QString parentPath = above->getserverFilePath().isEmpty()
                                            ? above->getserverParentPath() + '/' + above->getsid()

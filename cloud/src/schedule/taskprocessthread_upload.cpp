@@ -22,7 +22,8 @@ using Params = DiskManager::Params;
 
 enum class Api { Pds, Classic, None };
 
-// Returns the API for uploads to this shared space, and what such an upload needs to know about the space.
+// Asks the service about the family or group of this upload. Returns the API to use, and fills `details`, which the
+// upload needs.
 Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
     const int space = task->businessType;
     task->recordTimestamp("queryCloudDetail<bf>");
@@ -105,7 +106,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
 
     CLOUD_LOG(level::info) << "start |id=" << task->id << "|lsid=" << lsid << "|name" << task->getname()
                            << "|businessType=" << task->businessType << "|notifyFlag=" << task->notifyFlag;
-    const Patience patience([&run] { return run->isRevoked(); });  // requests before the upload get several tries, too
+    const Patience patience([&run] { return run->isRevoked(); });  // gives the requests in transfer() several tries
     qint64 code = transfer(task, m_isClassic);
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;
@@ -115,12 +116,12 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     }
     const bool lostItsFolder =
         code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
-    if (lostItsFolder && !run->isRevoked()) {  // the folder is made again, or fails together with this file
+    if (lostItsFolder && !run->isRevoked()) {  // the file's folder is gone or was moved: wait for a new one
         m_hasNoResult = true;
         park(run);
         return 0;
     }
-    if (code == result::FileChanged && !m_isClassic) {  // the classic API would create a second file
+    if (code == result::FileChanged && !m_isClassic) {  // sending again by the classic API creates a second file
         UploadEnds().sendAgain(run);
         m_hasNoResult = true;
         return 0;

@@ -39,8 +39,8 @@ void TaskProcessThread::beginUpload(const QString& key) {
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
     // Only a few threads at a time may create files together. Otherwise too many files would get an address, and some
-    // addresses would expire before their file is sent. If no other file was found, this one goes back to the line.
-    // While it is sent, another thread may create files together.
+    // addresses would expire before their file is sent. If this file is the only one, it goes back to the line, to be
+    // sent as a single file. Then it doesn't count for this limit.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }
@@ -114,15 +114,17 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
     }
     quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
         const FilePtr task = runs[index]->task();
-        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // it takes the same run
+        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // uses the run that this thread has
         runs[index]->giveBack();
         queues().goOnApart(Direction::Up, {task});
     });
 }
 
-// Goes on after the common request for the files of the group. This thread already has their runs, and take() returns
-// them. Files whose content the service had are finished. This thread also sends tiny files that have got an address.
-// All others go on one by one, and ask for an address if they have none.
+// Goes on after one request was made for all files of the group:
+// - Files whose content the service has already are finished.
+// - Tiny files that have got an address are sent by this thread.
+// - All others go back to the line, and are uploaded one by one.
+// This thread already has the files' runs, so take() only returns them.
 void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {
@@ -146,7 +148,8 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSh
         others.append(task);
     }
     queues().goOnApart(Direction::Up, others);
-    // The destructor of `ends` tells the host, after sendAhead(): a hook of the host may wait for the tiny files.
+    // The destructor of `ends` tells the host. It runs after sendAhead(), because a hook of the host may wait until the
+    // tiny files are sent.
     UploadEnds ends;
     if (!there.isEmpty()) ends.endSent(there);
     sendAhead(tiny);

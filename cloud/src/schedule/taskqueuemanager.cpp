@@ -21,9 +21,8 @@ TaskQueueManager::TaskQueueManager()
       m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
                   [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
-    // Ends the pools even if a host uses the disk managers without a façade. If there is a façade, its loops must end
-    // first, but it may register its steps after this constructor. So the step that waits for the pools is registered
-    // only when the process ends: then it runs after those of the façade.
+    // Without a façade, nobody else would end the pools. With a façade, its loops must end first. But it may register
+    // its steps after this constructor. So the step that waits for the pools is registered only when the process ends.
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         const auto hasEnded = [] { return instance()->stopAllPools(); };
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {

@@ -17,14 +17,16 @@
 
 namespace {
 
-constexpr int MostWaiting = 100;  // files: many are kept in memory, and each is open while it gets its name
-constexpr int MostOfHelper = 25;  // files that a download's thread places with its own; more would open too many
+// How many arrived files may wait for their final names. Many of them are still in memory, and all are opened at once.
+constexpr int MostWaiting = 100;
+// If more are waiting, the thread of a download names up to this many of them together with its own file.
+constexpr int MostOfHelper = 25;
 constexpr int MostTries = 3;
 
 QStringRef folderOf(const Arrival& arrival) { return arrival.finalPath.leftRef(arrival.finalPath.lastIndexOf('/')); }
 
-// The bytes couldn't be written to the final file. Queues the task again: its next run waits until it can write the
-// file, or finds out what is wrong.
+// Queues a download again whose file can't be written or named now. Its next run waits if another download uses the
+// partial file, or finds out that the disk is full.
 void beginAgain(Arrival& arrival) {
     arrival.run->adopt();
     arrival.file.reset();
@@ -77,8 +79,8 @@ void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
         if (m_arrivalPool.isStopped()) returnArrivals();
         return;
     }
-    // Too many files are waiting, so this worker places some of them together with its own. It takes only files of the
-    // same folder: files on another disk would have to wait for this one.
+    // Too many files are waiting, so this thread names some of them together with its own file. It takes only files of
+    // the same folder. Otherwise a slow disk would delay files on other disks.
     int open = 0;
     const auto isShared = [&](const ArrivalPtr& other) {
         const bool is = open < MostOfHelper && folderOf(*other) == folderOf(*arrival);
@@ -110,7 +112,8 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     }
 }
 
-// Places the files. Returns those whose names are blocked, but may be free in a moment.
+// Gives the files their final names. If isRepeated is true, returns files whose names are blocked, because these may be
+// free in a moment. Otherwise the tasks of such files fail.
 Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) {
     QVector<CheckedFile> files;
     for (const ArrivalPtr& arrival : arrivals) files.append({arrival->file.get(), arrival->finalPath});

@@ -1,4 +1,5 @@
-// The two lines of waiting files. A thread can take several small files from them, to prepare them with one request.
+// The lines of waiting uploads and downloads. A thread can take several small files at once, and get the addresses for
+// all of them with one request.
 #include <QScopeGuard>
 
 #include "base/log.h"
@@ -8,7 +9,8 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Tells the waiting line where to put this key. A top folder without a row counts as the newest one.
+// Returns what decides when this file's turn comes, such as its size and its top folder. Older folders come first. A
+// top folder without a row has no number yet, so it counts as the newest.
 Turns::Kind TaskQueueManager::kindOf(const QString& key) {
     const FilePtr task = cache().at(key);
     const auto file = task.dynamicCast<CloudFile>();
@@ -32,7 +34,7 @@ void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
 QSharedPointer<CloudFileBase> TaskQueueManager::waiting(const QString& key) const {
     const FilePtr task = cache().at(key);
     if (!task || task::state(task->status) == task::State::Waiting) return task;
-    if (!task::isOver(task->status)) logFailed(*task);  // a stop may leave 100,000 keys: don't log them
+    if (!task::isOver(task->status)) logFailed(*task);  // stopped tasks aren't logged: there may be 100,000
     return {};
 }
 void TaskQueueManager::logFailed(const CloudFileBase& task) {

@@ -43,8 +43,8 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
-// First writes the row, which has the file's id at the service. If the process is killed before the answer arrives, the
-// next one reports this file again, instead of creating a second one.
+// Reports one file. First writes its row, with the file's id at the service: if the process is killed before the answer
+// arrives, the file is reported again after the restart, and not created a second time.
 qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
     if (!isWanted(entry)) return task::StopRequested;
     const Patience patience([&entry] { return entry->run->isRevoked(); }, Patience::Harmless, tries);
@@ -55,15 +55,15 @@ qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
         return PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     });
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    if (code == task::FileChanged)  // somebody has changed the file at the service that this one was to replace
+    if (code == task::FileChanged)  // at the service, somebody has changed the file that is to be replaced
         ends.sendAgain(entry->run);
     else
         code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
     return code;
 }
 
-// Each report gets several tries, because all bytes of the file are at the service. If these tries haven't helped one
-// file, the next ones get only one try: the trouble seems to last, and later reports wait for this thread.
+// Each report gets several tries, because all bytes of the file are at the service. If all tries for a file fail, the
+// files after it get only one try: the trouble seems to last, and later reports wait for this thread.
 void reportEach(const Entries& entries, UploadEnds& ends) {
     int tries = Patience::Tries;
     for (const UploadCompletePtr& entry : entries) {
@@ -90,8 +90,8 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     const auto report = [&tasks] { return PdsDiskManager::current().batchUploadComplete(tasks); };
     qint64 code = task::codeOf(report);
     if (code != 0) {
-        // The service may have completed the files all the same. So their rows are written, with their ids there: after
-        // a kill, the files are reported again, instead of created a second time.
+        // Although the request has failed, the service may have completed the files. So their rows are written now,
+        // with their ids at the service: after a kill, the files are reported again, and not created a second time.
         CloudDiskCache::instance()->rows().nowNoted(tasks);
         const bool goesOn = ProcessEnd::sleep(PauseBeforeRetry);
         // When another user logs in, all runs are revoked. The report mustn't be repeated then, because it would use
@@ -107,8 +107,8 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
             complete.append(entry->run);
             continue;
         }
-        // Only the file's own report decides whether it fails. With the error of the common report, a file that is
-        // paused now would look failed.
+        // Clear the error of the common report, because only the file's own report decides whether it has failed.
+        // Otherwise, a file that the user pauses now would look failed.
         CloudDiskCache::instance()->book().setError(entry->task->getlsid(), 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
@@ -123,8 +123,8 @@ void endSentUploads() {
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
     const auto hasStayed = [](const TaskRunPtr& run) {
         const auto file = run->task().dynamicCast<CloudFile>();
-        // A file that still has its size and date counts as unchanged. Its run has just compared the content, and
-        // reading all of it again would hold up the others.
+        // A new hard link, for example, changes the file's stamp, but not its size and date. Then the file counts as
+        // unchanged: its run has just checked it, and reading all of it now would hold up the other uploads.
         return !UploadEnds::hasChanged(*run->task()) || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
     };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
@@ -181,7 +181,7 @@ void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
         CLOUD_LOG(level::critical) << "skip null upload complete task batch";
         return;
     }
-    QMap<int, Entries> together;  // by space, if it has a request for several files
+    QMap<int, Entries> together;  // files that one request can report, by space
     Entries single;
     UploadEnds ends;
     for (const UploadCompletePtr& entry : *batch) {

@@ -41,7 +41,8 @@ void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
     forgetSpoilt(runs);
-    // Forget the parts only after the ends are stored. Otherwise, a kill in between would cause a second upload.
+    // Delete the checkpoints only after it is stored that the uploads have ended. Otherwise, after a kill in between,
+    // the files would be sent again.
     if (code == 0) forgetParts(runs);
     for (int i = 0; i < runs.size(); i++) m_ended.append({runs[i]->task(), code, endings[i]});
 }
@@ -72,7 +73,7 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
 
 UploadEnds::~UploadEnds() {
     QStringList folders;                      // those whose listings have changed
-    QHash<QString, CloudFileBasePtr> ofRoot;  // one task for each top folder, whose state is updated only once
+    QHash<QString, CloudFileBasePtr> ofRoot;  // one task of each top folder, to update the folder once
     for (const Ended& ended : qAsConst(m_ended)) {
         CloudFileBase& task = *ended.task;
         if (const QString psid = task.getpsid(); !psid.isEmpty() && !folders.contains(psid)) folders.append(psid);

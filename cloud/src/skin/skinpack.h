@@ -17,7 +17,8 @@ constexpr int MostEntries = 10000;
 // Returns true if name can be the name of a single folder: it isn't empty, "." or "..", and has no slash or backslash.
 bool isFolderName(const QString& name);
 
-// Checks a pack and unpacks it to folder. Returns false if the pack isn't used. An empty md5 isn't compared.
+// Checks a pack and unpacks it to `folder`. Returns false if it is damaged, harmful or can't be unpacked. If md5 is
+// empty, the pack's digest isn't checked.
 bool unpack(const QString& pack, const QString& md5, const QString& folder);
 
 }  // namespace skinpack

@@ -8,7 +8,7 @@ class AnswerHead {
 public:
     static constexpr int MaxSize = 64 * 1024;
 
-    // Reads a head up to its empty line. Returns false if it isn't HTTP. The text behind the status may be missing.
+    // Reads a head up to its empty line. Returns false if it isn't HTTP. The "OK" in "HTTP/1.1 200 OK" may be missing.
     bool parse(const QByteArray& text);
 
     int status() const { return code; }

@@ -135,8 +135,8 @@ QString CFileUploadPreHandler::normalizeSyncPath(QString path) {
     return path;
 }
 
-// The host's result has the task index that we sent with the request. The account stays the one of the request,
-// whatever the host sends.
+// The host calls this function with its result, and the task index from the request. The account isn't taken from the
+// result: DownloadCloudFile() needs that of the request, to notice another login.
 void CFileUploadPreHandler::notifyCloudFileDownloaded(const CloudFileDownloadedResult& result) {
     std::lock_guard<std::mutex> lock(waits().mutex);
     const auto asked = waits().results.find(result.taskIndex);

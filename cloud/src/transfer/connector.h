@@ -30,8 +30,8 @@ private:
     void fail(QAbstractSocket::SocketError error, const QString& text);
 
     const Origin origin;
-    // Qt looks up names, tries every address and talks to proxies. The finished connection then leaves Qt's socket,
-    // which copies the data more often and is bound to its thread.
+    // Qt's socket only makes the connection: it looks up names, tries every address and talks to proxies. Then
+    // `connection` takes over, because it copies the data less often and can be used on other threads.
     QTcpSocket tcp;
     std::unique_ptr<Connection> connection;
     QString failureText;

@@ -224,8 +224,8 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
     result.diskBusyHighMs = adaptive.diskBusyHighMs;
     result.limitReason = adaptive.reason;
 
-    // If the disk allows as many large downloads as the user, there is nothing to check: the queue of downloads
-    // already keeps to the user's limit.
+    // If the disk's limit isn't below the user's, there is nothing to check: the queue of downloads already keeps to
+    // the user's limit.
     result.baseLimit = adaptive.limit < base;
     result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
     if (!result.throttleAll && !result.baseLimit) return result;

@@ -85,13 +85,13 @@ int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSiz
     isSliced = true;
     if (file.size() == source.size && mayResume()) {
         QVector<SliceDownloadInfo> rows;
-        // The database may only be busy. That is no reason to throw away the bytes that have arrived.
+        // If the rows can't be read, the database may only be busy. So the run fails, but the bytes are kept.
         if (!SliceCheckpoints::store().fetch(lsid, rows)) return TransferResult::Failed;
         if (restoreSlices(rows, queue)) return TransferResult::Success;
     }
 
-    // The rows are deleted first. If the process is killed in between, no row may count bytes that the file doesn't
-    // have.
+    // Delete the old rows before the file is emptied. Otherwise, after a kill in between, they would count bytes that
+    // the file doesn't have.
     if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::DiskWriteFailed;
     code = beginAnew(source.size);
     if (code != TransferResult::Success) return code;
@@ -136,13 +136,12 @@ int DownloadInProgress::open() {
         if (!isNew && !openDirectly(file, mode))
             return REFUSED(TransferResult::NoRoomForFile) << " can't open the partial file, path = " << file.fileName()
                                                           << ", error = " << systemErrorText(lastSystemError());
-        // Another download may have had this file open and finished it just now. Then the file has its final name
-        // already, isn't in its old place, and we mustn't touch it.
+        // Another download may have finished this partial file just now, and given it its final name. isInPlace()
+        // notices that, and the file isn't touched.
         isUnlocked = isOnWindowsShare(file);
         const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
-        // This can be a user's file that an earlier run was replacing: the process was killed when the two files had
-        // just exchanged their names. Only this name is deleted. We don't write into the file, because it may have
-        // other names (hard links).
+        // If the process was killed while a download replaced an older file, that old file may have the partial file's
+        // name now. It is deleted and not overwritten, because it may have other names, too (hard links).
         if (isOurs && !isNew && mayReplace({}, stampWithoutName(file))) {
             QFile::remove(file.fileName());
             file.close();
@@ -165,8 +164,8 @@ int DownloadInProgress::open() {
     return TransferResult::FileInUse;
 }
 
-// Returns the note that is kept with the partial file: which remote file its bytes come from, and whether it is filled
-// in slices. Between slices there may be gaps, and only the rows of the same task tell where.
+// Returns the note that is kept with the partial file. It tells which remote file the bytes come from. If they come in
+// slices, it also names the task, because only the rows of this task tell where there are gaps.
 QByteArray DownloadInProgress::note() const {
     return (isSliced ? "slices of " + lsid.toUtf8() : QByteArray("stream")) + '\n' + noteOf(source);
 }
@@ -179,7 +178,8 @@ bool DownloadInProgress::mayResume() {
     isVouchedFor = !found.isEmpty();
     const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
     if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
-    // If hash and revision are unknown, only a stream may continue, because it has no gaps.
+    // There is no note. If the source has a hash, check() compares it later. If neither hash nor revision is known, a
+    // stream may continue, because it has no gaps.
     return hasUsableHash(source) || (isUnknown && !isSliced);
 }
 
@@ -187,7 +187,7 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
     if (rows.isEmpty()) return false;
     const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
     QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
-    if (slices.size() != rows.size()) return false;  // the rows are from another plan
+    if (slices.size() != rows.size()) return false;  // the rows divide the file differently
     // After a loss of power, these may be old rows of a download that was begun again later. Then they count bytes that
     // the new file doesn't have: it has gaps there. So a slice's progress ends at the first gap.
     qint64 gap = 0;
@@ -227,7 +227,7 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
     return TransferResult::Success;
 }
 
-// Writes a file whose content has arrived as a whole. Usually it needs no name until it is complete.
+// Writes the content from takeWhole(), usually to a file without a name. Then takeName() gives it the final one.
 int DownloadInProgress::write(const QString& wanted) {
     if (!unwritten) return TransferResult::Success;
     const FileBytes bytes{unwritten->constData(), unwritten->size()};
@@ -261,7 +261,7 @@ int DownloadInProgress::keepNamed() {
 bool DownloadInProgress::takeName(const QString& wanted) {
     if (nameless) return nameless->takeName(wanted);
     if (file.fileName() == wanted) return true;
-    // If our file isn't in its place any more, another download may have created a new one there.
+    // If the partial file was deleted, another download may have created its own at this path. That one isn't renamed.
     if (!isInPlace(file) || !isGone(wanted)) return false;
     makeUsual(file);
     if (moveFile(file.fileName(), wanted, false)) return true;
@@ -317,7 +317,7 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
         digest = digestFile(request);
     }
     if (digest.outcome == FileDigest::Stopped) return TransferResult::StopRequested;
-    if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // keeps the file: its bytes may be right
+    if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // can't read the file now: keep its bytes
     if (hasHash(source, digest.text)) return TransferResult::Success;
     CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile hash not match. local hash = " << digest.text
                                << ", cloud hash = " << source.contentHash;

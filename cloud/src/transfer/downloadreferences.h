@@ -10,6 +10,6 @@ struct FileDownloader::References {
     std::mutex mutex;                 // guards the members below
     std::condition_variable changed;  // notified when `count` changes
     int count = 0;
-    // True once waitForComplete() waits. It then deletes the downloader.
+    // True: waitForComplete() deletes the downloader when `count` is 0. Otherwise, release() does it.
     bool isAwaited = false;
 };

@@ -80,7 +80,7 @@ private:
     bool endLog(int checkpointMode);
     // Makes room for the next write if the disk is full, or nearly full.
     bool makeRoom();
-    // SQLite calls this after each commit to the log.
+    // SQLite calls this after each commit to the log. Moves a long log into the database file.
     static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);
     // Runs a single statement, and keeps it prepared for the next time. Further statements in the text are ignored.
     bool execute(const char* statement);

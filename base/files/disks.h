@@ -1,6 +1,6 @@
 #pragma once
-// Tells facts about local disks: free space, kind, load and mount points. Any thread may call these functions, and
-// often.
+// Tells facts about local disks: free space, kind, load and mount points. Any thread may call these functions. They are
+// fast enough to be called often.
 #include <QString>
 #include <QStringList>
 #include <string>
@@ -24,7 +24,7 @@ CLOUD_API bool IsPathOnSSD(const std::string& path, int* mediaType, int* busType
 CLOUD_API int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, int* queueDepth);
 
 // Returns the volumes on which this user can keep files. Each is a folder that ends with a slash. The first one is the
-// user's home folder, which counts as the volume with the operating system.
+// user's home folder: it stands for the volume with the operating system.
 CLOUD_API QStringList getVolumeIds();
 CLOUD_API bool isSystemDrives(const QString& volume);  // true for the first one of getVolumeIds()
 

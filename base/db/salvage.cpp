@@ -68,8 +68,8 @@ struct Piece {
 };
 
 // Reads the definitions of all tables, then those of the indexes. If the list of definitions is damaged itself,
-// `pieces` stays empty and the result is true. Returns false if another process uses the file, or if it can't be
-// reached.
+// `pieces` stays empty and the result is true. Returns false if the list can't be read for another reason, for example
+// because another process uses the file.
 bool readPieces(File& file, QVector<Piece>& pieces) {
     Statement rows(file,
                    "SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "

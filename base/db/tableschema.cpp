@@ -168,8 +168,7 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
 }
 
 // Drops this table's index with this name, unless the index already has the condition `rows`. If `rows` is empty, the
-// index is always dropped. The table is compared, too: if freeName() couldn't read the database, another table may have
-// an index with this name.
+// index is always dropped. An index of another table stays: it may have this name if freeName() couldn't read the file.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",

@@ -8,8 +8,8 @@
 
 #include "base/api.h"
 
-// Returns the wanted name if it is free, otherwise the first free one with a number. isTaken() gets each name as
-// safeLocalName() writes it on the local disk. nodeType is NodeFile or NodeFolder.
+// Returns the wanted name if it is free, otherwise the first free one with a number. isTaken() is called with the local
+// form of each name, as safeLocalName() returns it. nodeType is NodeFile or NodeFolder.
 CLOUD_API QString freeLocalName(const QString& wanted, int nodeType,
                                 const std::function<bool(const QString& localName)>& isTaken);
 

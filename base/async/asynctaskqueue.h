@@ -23,8 +23,8 @@ public:
     // not call this, because it would wait for itself.
     bool waitUntilDone(std::chrono::milliseconds limit);
 
-    // Accepts no more jobs and waits until all have run. If a single job takes longer than the limit, it gives up, logs
-    // an error and returns false.
+    // Accepts no more jobs and waits until all have run. If a single job takes longer than the limit, finish() stops
+    // waiting, logs an error and returns false.
     bool finish(std::chrono::milliseconds limitPerJob = std::chrono::seconds(30));
 
 protected:

@@ -72,18 +72,17 @@ void forgetLastCommands() {
     steps.erase(std::remove_if(steps.begin(), steps.end(), isCommand), steps.end());
 }
 
-// Ends the background work when the process exits. If some of it still runs, leaveAtOnce() is registered as an exit
-// handler. The handler that was registered last runs next, so it ends the process before more static objects are
-// destroyed.
+// Ends the background work when the process exits. If some of it still runs, registers leaveAtOnce() as an exit
+// handler. The newest handler runs next, so the process ends before more static objects are destroyed.
 void endBeforeStatics() {
     forgetLastCommands();
     ProcessEnd::begin();
     if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
 }
 
-// Ends the background work in time when the process exits. Exit handlers and destructors of static objects run in one
-// sequence, the newest first. So an exit handler could run after the destruction of newer objects that jobs still use.
-// Thread-local objects of the main thread, like this one, are destroyed before all of these.
+// Ends the background work when the process exits, before any static object is destroyed that a job may still use. For
+// that, this is a thread-local object of the main thread: these are destroyed before all static objects. An exit
+// handler could come too late, because newer static objects are destroyed before it runs.
 struct MainThreadEnd {
     ~MainThreadEnd() { endBeforeStatics(); }
 };
@@ -99,9 +98,9 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
         std::lock_guard lock(state().mutex);
         state().steps.push_back({stage, std::move(step)});
     }
-    // If another thread than the main one calls exit(), MainThreadEnd isn't destroyed. Then this exit handler ends the
-    // background work. It is registered again for each step, so that it runs before the static objects that exist now
-    // are destroyed. Its later calls find nothing left to do.
+    // MainThreadEnd works only if the main thread ends the process. If another thread calls exit(), this exit handler
+    // ends the background work. It is registered again for each step, so that it runs before the static objects that
+    // exist now are destroyed. Its later calls find nothing left to do.
     std::atexit(endBeforeStatics);
 }
 

@@ -31,8 +31,8 @@ public:
         TidyUp,             // end what the last writes needed
     };
     static void atEnd(Stage stage, std::function<void()> step);
-    // A step calls this when it gives up waiting for some work. hasEnded() is called when the process exits. If it
-    // returns false, static objects aren't destroyed.
+    // A step calls this when it gives up waiting for some work. When the process exits, hasEnded() tells whether this
+    // work has ended. If not, static objects aren't destroyed, because the work may still use them.
     static void leaveRunning(std::function<bool()> hasEnded);
 
     static bool hasBegun();

@@ -20,8 +20,8 @@ public:
     ProduceQueue();  // first in, first out, for any number of consumers
     ProduceQueue(Turns::Places places, const std::function<Turns::Kind(int id)>& kindOf);
 
-    // Returns the ids that still wait, in any order. To see the ids in work as well, call Consumer::consuming()
-    // afterwards. In this order no id is missed, because an id that has left the queue is already reported there.
+    // Returns the ids that still wait, in any order. To see the ids in work as well, call Consumer::consuming() after
+    // this function. In the other order, an id could be missed that leaves the queue between the two calls.
     QList<int> getBufferList() const;
 
     void append(const QList<int>& ids);

@@ -56,9 +56,9 @@ struct ThreadEnd {
     ~ThreadEnd() { comes.set_value(); }
 };
 
-// Reports the calling job as left running. This is for a job that ends the process itself, for example because it calls
-// a hook and the host calls ProcessEnd::begin() there. No step can wait for this job. So the exit waits for its thread,
-// as long as time is left, unless this thread itself calls exit().
+// For a job that ends the process itself, for example because it calls a hook and the host calls ProcessEnd::begin()
+// there. begin() can't wait for this job, because the job is waiting for begin(). Instead, the exit of the process
+// waits for the job's thread until the time limit, unless this thread itself calls exit().
 void leaveThisJobRunning() {
     thread_local const ThreadEnd end;
     ProcessEnd::leaveRunning([job = currentThreadId(), end = end.isHere] {
@@ -212,15 +212,15 @@ void ThreadPool::runNextJob(Lock& lock) {
     runCaught(std::move(job));
     lock.lock();
     --running;
-    // If one job is left, it may be the one that ends the process. It waits for all others in endWithProcess().
+    // Also wakes a job that is ending the process: in endWithProcess(), it waits until it is the only one left.
     if (running <= 1) becameIdle.notify_all();
 }
 
 // Runs the job, and destroys it before it counts as done. So the pool's owner can wait for the job, and then destroy
 // what it used.
 //
-// If the job throws, `last` is destroyed before the exception is caught, because it is a local variable of the try
-// block. So if the job owns a TaskRun, its destructor notices the exception, and the task fails.
+// `last` is a local variable of the try block, so if the job throws, it is destroyed before the exception is caught.
+// Only so can a TaskRun in the job notice the exception and let its task fail.
 void ThreadPool::runCaught(std::function<void()> job) const {
     try {
         const auto last = std::move(job);

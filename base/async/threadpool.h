@@ -38,16 +38,15 @@ public:
     enum Enqueued { WorkerStarted = 0, NoWorkerNeeded = 1, CreationBacksOff = 2 };
     int enqueue(std::function<void()> task);
 
-    // Discards the waiting jobs and returns when all running jobs have ended. If a job calls this, it doesn't wait for
-    // itself. Nor does it wait for a job that is stopping the caller's own pool: both would wait for each other for
-    // ever.
+    // Discards the waiting jobs and returns when all running jobs have ended. If a job calls this, stop() waits neither
+    // for that job itself nor for jobs that are stopping that job's pool. Otherwise both would wait for ever.
     void stop();
     bool isStopped() const;  // true: new jobs are dropped
     // Like stop(), but waits no longer than the limit. Returns false if a job still runs that stop() would wait for.
     bool stop(std::chrono::milliseconds limit);
 
-    // For a pool that is never destroyed. When the process ends, the pool's jobs get the time that ProcessEnd allows.
-    // Then the pool is stopped.
+    // Lets the pool finish its jobs when the process ends, but no longer than ProcessEnd allows. Then the pool is
+    // stopped. Only for a pool that is never destroyed.
     void endWithProcess();
     // Creates a pool that is never destroyed and ends with the process. Callers keep it in a static reference.
     static ThreadPool& ofProcess(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name);

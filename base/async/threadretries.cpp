@@ -24,13 +24,14 @@ std::thread startThread(std::function<void()> work) {
 void startThread(QThread& thread) {
     const auto start = [&thread] {
         thread.start();
-        // Waits until the new thread has opened the file descriptors for its event loop. As soon as `start` returns,
-        // useFreeFiles() lets other new threads take the free ones.
+        // Waits until the new thread has opened the file descriptors for its event loop. If `start` returned earlier,
+        // other new threads could take these descriptors first.
         while (thread.isRunning() && !thread.eventDispatcher()) std::this_thread::yield();
     };
     for (int failures = 1;; failures++) {
         // Qt ends the process if a new thread finds no free file descriptor. So the first tries start the thread only
-        // if many are free. Later tries need fewer, because some processes never have many.
+        // if many descriptors are free. Later tries are content with a few, because a process with a low limit never
+        // has many.
         constexpr int Patient = 5;
         useFreeFiles(failures < Patient ? SomeFreeFiles : FewestFreeFiles, start);
         if (thread.isRunning() || thread.isFinished()) return;
@@ -42,7 +43,7 @@ void startThread(QThread& thread) {
 ThreadRetries& ThreadRetries::instance() {
     static ThreadRetries* const only = [] {
         auto* made = new ThreadRetries;
-        // In the last stage, because the writes before it may still need a new thread.
+        // TidyUp is the last stage. In the stage before, the last writes may still need a new thread.
         ProcessEnd::atEnd(ProcessEnd::TidyUp, [made] { made->end(); });
         return made;
     }();

@@ -1,9 +1,10 @@
 #pragma once
-// If the system refuses a thread to a pool, for example because there are too many, this class asks again a little
-// later. Otherwise the pool's waiting jobs would have to wait until another job is added. ThreadRetries has a thread of
-// its own, which is created early: later the system might refuse that one, too.
+// The system may refuse to create a thread for a pool, for example because there are too many. Then ThreadRetries lets
+// the pool try again a little later. Otherwise the pool's waiting jobs would have to wait until another job is added.
+// ThreadRetries does this on a thread of its own, which is created early: later the system might refuse that one, too.
 //
-// Any thread may call any member. A pool holds its mutex during these calls, except during forget().
+// Any thread may call any member. Pools call prepare() and askAt() with their own mutex locked, so these two mustn't
+// call the pool.
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -16,8 +17,8 @@
 class QThread;
 class ThreadPool;
 
-// Starts a thread that belongs to no pool. If the system refuses it, startThread() tries again until it succeeds. Only
-// for a QThread, it gives up when the process ends.
+// Both start a thread that belongs to no pool. If the system refuses the thread, they try again until it starts. But
+// the second function gives up when the process is ending.
 CLOUD_API std::thread startThread(std::function<void()> work);
 void startThread(QThread& thread);
 

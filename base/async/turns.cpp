@@ -8,8 +8,8 @@
 constexpr unsigned AnySize = 7, UpToSmall = 3;
 constexpr int IdleMs = 60'000;
 constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // if memory ran out, some may be free again after this time
-// A folder without waiting files stays the current one for this time. More of its files come when its sub-folders are
-// made.
+// Folders are transferred one after the other. A folder counts as done only after it has had no files for this time:
+// more may be added when its sub-folders are made.
 constexpr std::chrono::seconds TimeForMore{5};
 
 Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
@@ -20,8 +20,8 @@ Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
 
 // ---- the line ----
 
-// Returns the group in which a key waits. Files in folders that are put back in front have a group of their own, before
-// all folders: these files were already due, but their folder may no longer be the current one.
+// Returns the group in which a key waits. If a file that lies in a folder is put back in front, it waits in the group
+// BackInFront, before all folders. In its folder's own group, it might have to wait until other folders are done.
 qint64 Turns::groupOf(const Kind& kind, At at) {
     if (kind.isToOpen) return ToOpen;
     if (kind.folder == NoFolder) return Alone;
@@ -206,7 +206,7 @@ void Turns::work() {
         try {
             m_work(key);
         } catch (...) {
-            // m_work may have thrown before it took the task's run. Then the task still waits, so its key must, too.
+            // m_work may have thrown before it took the task's run. Then the task still waits, so its key is put back.
             ProcessEnd::sleep(PauseAfterThrow);
             put({key});
             throw;

@@ -29,9 +29,10 @@
 
 class CLOUD_API Turns {
 public:
+    // Each thread that works on a file needs a place. Small files can also use free places of large files.
     struct Places {
-        int large, small;               // small files can also use free places of large files
-        int gathering = large + small;  // how many places files with isGathering can use at most
+        int large, small;
+        int gathering = large + small;  // the most places that files with isGathering can use
         int all() const { return large + small; }
     };
     static constexpr qint64 NoFolder = 0;
@@ -45,7 +46,7 @@ public:
     using KindOf = std::function<Kind(const QString& key)>;  // called when a key is added
     using Work = std::function<void(const QString& key)>;
 
-    // Without `work`, this object starts no threads: the caller's own threads take keys by take() or begin().
+    // Without `work`, this object starts no threads. Then the caller's own threads get the keys by take() or begin().
     Turns(const char* threads, Places places, KindOf kindOf, Work work = {});
 
     // ---- the line ----
@@ -57,7 +58,7 @@ public:
     bool contains(const QString& key) const;
     int size() const;
     QStringList keys() const;         // in any order
-    QStringList takeSmall(int most);  // takes small files that the calling thread transfers, too; they need no places
+    QStringList takeSmall(int most);  // takes more small files for a thread that has one already; they need no places
     QString takeNow();                // takes the first key, even if no place is free; empty if there is none
     QString take();                   // like takeNow(), but waits for a key; empty after stop()
 
@@ -105,7 +106,8 @@ private:
     Next nextInFolders(const Sizes& sizes) const;
     Next next(const Sizes& sizes) const;
     Sizes sizesThatMay() const;
-    QString take(const Sizes& sizes, bool hasTurn = false);  // hasTurn: the key gets a place. Empty if no key fits
+    // Takes the next key of these sizes, or returns an empty text. If hasTurn is true, the key gets a place.
+    QString take(const Sizes& sizes, bool hasTurn = false);
     QString takeTurn();
     void goOnWith(qint64 folder);
     void leave(const QString& key);

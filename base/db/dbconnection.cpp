@@ -27,8 +27,8 @@ constexpr int pageBytes = 1024;
 // keptLogBytes, SQLite shortens it afterwards.
 constexpr int checkpointPages = 2 * 1024;
 constexpr int keptLogBytes = checkpointPages * pageBytes;
-// Existing rows can be changed even on a full disk. For that, reservedLogBytes are set aside for the log, and the
-// database file grows by growthBytes at a time.
+// To allow changes of existing rows even on a full disk, reservedLogBytes are set aside for the log, and the database
+// file grows by growthBytes at a time.
 constexpr int reservedLogBytes = 512 * 1024;
 constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
@@ -42,8 +42,8 @@ constexpr qint64 alwaysCheckedBytes = 2 << 20;
 // database is next opened.
 const char* const doubtSuffix = ".doubt";
 
-// readFirstPage fails if the password doesn't fit, so it runs before anything is written. For a new file, makeFirstPage
-// writes the first page. That contains the salt, which every later process reads.
+// readFirstPage fails if the password doesn't fit, so it must run before anything is written. In a new file,
+// makeFirstPage writes the first page. This page contains the salt, which every later process reads.
 const char* const readFirstPage = "SELECT count(*) FROM sqlite_master";
 const char* const makeFirstPage = "BEGIN IMMEDIATE; COMMIT";
 const char* const readAlone = "PRAGMA locking_mode=EXCLUSIVE; SELECT count(*) FROM sqlite_master";
@@ -55,7 +55,8 @@ const char* const readWithOthers = "PRAGMA locking_mode=NORMAL; SELECT count(*) 
 std::atomic<int> patienceMs{10'000};
 
 // Makes SQLite look every 2 ms whether another process has unlocked the file. A process that writes one transaction
-// after another leaves only short gaps. SQLite's own handler waits longer each time, and may miss them all.
+// after another unlocks the file only for short moments. SQLite's own handler waits longer each time, and may miss all
+// these moments.
 void waitForOthers(sqlite3* handle) {
     const auto wait = [](void*, int tries) {
         static thread_local QElapsedTimer waited;
@@ -112,15 +113,15 @@ void letFileGrow(sqlite3* handle) {
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_SIZE_HINT, &size);
 }
 
-// True if the file begins with zeros. A power cut leaves such a file if its bytes weren't on the disk yet. With any
-// other content that can't be read, the password may just be wrong.
+// Returns whether the file begins with zeros: a power cut leaves such a file if its bytes weren't on the disk yet. If
+// other content can't be read, the file isn't taken for damaged, because the password may just be wrong.
 bool isErased(const QString& path) {
     constexpr int saltBytes = 16;
     QFile file(path);
     return file.open(QIODevice::ReadOnly) && file.read(saltBytes) == QByteArray(saltBytes, 0);
 }
 
-// `code` is the result of the first read. A large file is checked page by page only if reading it has failed before.
+// `code` is the result of opening the file. A large file is checked page by page only if a page was unreadable before.
 bool isDamaged(const QString& path, sqlite3* handle, int code) {
     if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // the password fits, but a later page is damaged
     if (code == SQLITE_NOTADB) return isErased(path);
@@ -130,10 +131,10 @@ bool isDamaged(const QString& path, sqlite3* handle, int code) {
 }
 
 struct Disk {
-    bool takesLog = true;  // processes can share a log: files can be mapped for writing
+    bool takesLog = true;  // files can be mapped for writing, so processes can share a log
     bool keepsOldBytes = false;
 };
-// If the file can't be opened for writing, returns the defaults: SQLite can't write to the file either.
+// If the file can't be opened for writing, returns the defaults. They do no harm: SQLite can't write to it either.
 Disk diskOf(const QString& path) {
     QFile file(path);
     const bool isOpen = file.exists() ? file.open(QIODevice::ReadWrite) : openDirectly(file);
@@ -201,7 +202,7 @@ bool DbConnection::openLocked(const QString& password) {
     const Disk disk = diskOf(path);
     int code = isNew || disk.takesLog ? unlockFile(password, isNew ? makeFirstPage : readFirstPage)
                                       : unlockWithoutLog(password);
-    // Another process has created the file at the same moment, with another salt than ours. So open it again.
+    // NOTADB for a new file: another process has created it at the same moment, with another salt. So open it again.
     if (code == SQLITE_NOTADB && isNew) code = unlockFile(password, readFirstPage);
     // The processes that share a log also share a small file that is mapped into memory. If a full disk has no room for
     // that, this process takes the database for itself alone.
@@ -211,7 +212,7 @@ bool DbConnection::openLocked(const QString& password) {
         replaceDamaged(path, password);
         code = unlockFile(password, readFirstPage);
     }
-    // SQLITE_CANTOPEN: a full disk may not even have had room for the folder.
+    // SQLITE_CANTOPEN counts as a lack of room, too: a full disk may not even have had room for the database's folder.
     lacksRoom = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;
     if (code != SQLITE_OK) return fails("open", code);
 
@@ -221,27 +222,29 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_wal_hook(handle, &DbConnection::logHasGrown, this);
     const bool hasLog = hasLogAfter(handle, disk.takesLog ? "PRAGMA journal_mode=WAL" : "PRAGMA journal_mode");
     if (!hasLog) sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr);
-    // Without a log, SQLite writes each journal over the previous one. A power cut could then leave a mix of both. FULL
-    // prevents that. It isn't needed if the disk keeps old bytes until the new ones are complete.
+    // Without a log, SQLite writes a journal for each transaction, over the previous journal. FULL makes sure that a
+    // power cut doesn't leave a mix of the two. Some disks keep old bytes until the new ones are complete, and don't
+    // need FULL.
     const bool isSafe = hasLog || disk.keepsOldBytes;
     sqlite3_exec(handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
     // Reading creates the log of a new file.
     code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);
-    // CANTOPEN: SQLite found no free file descriptor for the log. With this connection, it would crash when the log has
-    // to be emptied.
+    // CANTOPEN: SQLite found no free file descriptor for the log. It would crash later, when it has to empty the log.
+    // So open() fails now, but may succeed later.
     lacksRoom = (code & 0xFF) == SQLITE_CANTOPEN;
     if (lacksRoom) return fails("open", code);
     reserve(path + "-wal", reservedLogBytes);
-    // Reserves room at the end of the file: an older version may have left none. SQLite itself would only make the file
-    // longer, without reserving disk space.
+    // Reserves room at the end of the file, because older versions of this library didn't. SQLite itself would only
+    // make the file longer, without reserving disk space.
     if (!isNew) letFileGrow(handle);
     return true;
 }
 
-// Opens a file on a disk where processes can't share a log. If the file still has a log, from another disk or an older
-// version, the log is moved into the file. It only stays if another process uses the file, or if the disk has no room.
+// Opens a file on a disk where processes can't share a log. The file may still have a log, from an older version of
+// this library or because it was copied from another disk. Then the log is moved into the file, unless another process
+// uses the file or the disk has no room.
 int DbConnection::unlockWithoutLog(const QString& password) {
     const int code = unlockFile(password, readAloneAtOnce);
     if ((code & 0xFF) == SQLITE_BUSY) return unlockFile(password, readFirstPage);
@@ -271,7 +274,8 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 }
 
 bool DbConnection::fails(const char* what, int code) {
-    // CANTOPEN in a transaction: without a log, SQLite opens a journal file, and no file descriptor was free for it.
+    // CANTOPEN in a transaction: SQLite found no free file descriptor for its journal, which it writes if there is no
+    // log. Then the transaction can only be undone, as on a full disk.
     const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;
     if (levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
@@ -286,8 +290,8 @@ bool DbConnection::fails(const char* what, int code) {
 
 bool DbConnection::hasMadeRoom(int code) { return hasFoundNoRoom(code) && levels == 0 && makeRoom(); }
 
-// Moves the log into the file, so that the next write can use the log's room. If the log is large, its file is also
-// shortened: a large transaction may have filled the disk with it.
+// Moves the log into the database file, so that the next write can use the log's room again. A large log is also
+// shortened, because it may be what has filled the disk.
 bool DbConnection::makeRoom() {
     const bool isLarge = QFileInfo(path + "-wal").size() > keptLogBytes;
     const bool hasRoom = isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
@@ -323,7 +327,7 @@ bool DbConnection::isRoomScarce() {
     lookedForRoom.start();
     VolumeSpace space;
     const bool isScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
-    // The highest number makes begin() move the log into the file now, while there is still room.
+    // With this number, begin() moves the log into the file now, while there is still room.
     if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();
     return roomIsScarce = isScarce;
 }
@@ -372,8 +376,8 @@ bool DbConnection::begin() {
             return false;
         }
     } else if (!isLost() && !execute("SAVEPOINT level")) {
-        // The savepoint has failed, so the whole transaction will be undone. This level is counted all the same.
-        // Otherwise its commit() or rollback() would already end the outer transaction.
+        // The savepoint has failed, so the whole transaction will be undone. This level must be counted nevertheless:
+        // otherwise its commit() or rollback() would end the outer transaction.
         doomed = true;
     }
     ++levels;
@@ -422,16 +426,17 @@ int DbConnection::totalChanges() {
 }
 
 // Committed changes are in the log, so only the log has to be written through to the disk. Other threads can use the
-// database meanwhile. The first flush also moves the log into the file. That puts the log's directory entry on the
-// disk, without which a power cut could lose the whole log.
+// database meanwhile. The first flush also calls checkpoint(), because this writes the log's directory entry to the
+// disk. Without that entry, a power cut could lose the whole log.
 bool DbConnection::flush() {
     {
         std::lock_guard lock(*this);
         if (!opened || levels > 0) return false;
         if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;
     }
-    // checkpoint() may have left changes in the log, so the log is written in any case. On a disk without logs, each
-    // transaction ends by emptying its journal. If that doesn't reach the disk, a power cut undoes the transaction.
+    // The log is written even after checkpoint(), which may have left changes in it. A database without a log has a
+    // journal, and each transaction ends by emptying it. This must reach the disk, too: otherwise a power cut undoes
+    // the transaction.
     return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");
 }
 

@@ -80,13 +80,12 @@ private:
     bool endLog(int checkpointMode);
     // Makes room for the next write if the disk is full, or nearly full.
     bool makeRoom();
-    // SQLite calls this after each commit to the log.
+    // SQLite calls this after each commit to the log. Moves a long log into the database file.
     static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);
     // Runs a single statement, and keeps it prepared for the next time. Further statements in the text are ignored.
     bool execute(const char* statement);
-    // True if the open transaction can't be committed any more. On a full or failing disk, SQLite undoes either the
-    // whole transaction or only the statement that failed. Later statements of the transaction must then fail, too.
-    // Otherwise only a part of the transaction would be committed.
+    // True if the open transaction can't be committed any more, for example on a full disk. SQLite may have
+    // undone all of it or a part. So later statements must fail, too: they would be committed without the rest.
     bool isLost() const;
     bool fails(const char* what, int code);
     // `code` is the result of a statement that has failed. If the disk was full and no transaction is open, calls

@@ -68,8 +68,8 @@ struct Piece {
 };
 
 // Reads the definitions of all tables, then those of the indexes. If the list of definitions is damaged itself,
-// `pieces` stays empty and the result is true. Returns false if another process uses the file, or if it can't be
-// reached.
+// `pieces` stays empty and the result is true. Returns false if the list can't be read for another reason, for example
+// because another process uses the file.
 bool readPieces(File& file, QVector<Piece>& pieces) {
     Statement rows(file,
                    "SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
@@ -90,7 +90,7 @@ QString rowsFrom(const QString& table, sqlite3_int64 place) {
     return "SELECT rowid, * FROM " + quoted(table) + beyond + " ORDER BY rowid ";
 }
 
-// Copies the rows whose rowid is at least `place`. Afterwards `place` is the rowid behind the last row that was read.
+// Copies the rows whose rowid is at least `place`. Afterwards `place` is 1 more than the last rowid that was read.
 Copied copyRows(File& from, File& to, const QString& table, const char* order, sqlite3_int64& place) {
     Statement rows(from, rowsFrom(table, place) + order);
     const int columns = sqlite3_column_count(rows) - 1;
@@ -117,8 +117,8 @@ bool canBeRead(File& from, const QString& table, sqlite3_int64 place) {
     return false;
 }
 
-// Moves `place` behind the damage, to a row that can be read or behind the last row. Returns false if it finds neither.
-// The search doubles its steps, so it may skip a few good rows between damaged ones.
+// Moves `place` behind the damage: to the next row that can be read, or behind the last row. Returns false if neither
+// is found. The search doubles its steps, so it may skip a few good rows between damaged ones.
 bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     constexpr sqlite3_int64 Farthest = sqlite3_int64(1) << 40;
     if (canBeRead(from, table, place)) return true;  // a second try may succeed
@@ -169,8 +169,8 @@ bool copyAll(File& from, File& to) {
     QVector<Piece> pieces;
     if (!readPieces(from, pieces) || !to.run("BEGIN IMMEDIATE")) return false;
     for (const Piece& piece : pieces) {
-        // If the damage has left the same value in several rows, their unique index can't be created. Then the new file
-        // lacks it.
+        // A unique index can't be created if the damage has left the same value in several rows. The new file does
+        // without this index.
         const bool isMade = to.run(piece.sql);
         if (piece.type == "table" && (!isMade || !copyTable(from, to, piece.name, patience))) return false;
     }
@@ -184,7 +184,7 @@ bool hasDamagedPage(sqlite3* handle) {
     Statement findings(handle, "PRAGMA quick_check");
     int code = SQLITE_ROW;
     while ((code = findings.step()) == SQLITE_ROW)
-        if (findings.text(0).startsWith("***")) return true;  // other findings are about values, not pages
+        if (findings.text(0).startsWith("***")) return true;  // a damaged page; other findings are about values
     return (code & 0xFF) == SQLITE_CORRUPT;
 }
 

@@ -19,7 +19,8 @@
 #include "base/text/wellformed.h"
 
 // Times are stored as seconds since 1970, in 32 bits without a sign. The highest number stands for a time that isn't
-// set or doesn't fit. fromDbSeconds() returns local times. It turns the highest number into a valid time in 2106.
+// set or doesn't fit. fromDbSeconds() returns local times. For the highest number, this is a time in 2106, not an
+// invalid one.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
@@ -76,8 +77,8 @@ public:
     bool hasFailed() const { return failed; }
     void finish();  // skips the remaining rows and releases the lock
 
-    // Values of the current row. A NULL gives 0 or an empty text, from value() an invalid QVariant. Columns are counted
-    // from 0, or named as in the SELECT in any letter case.
+    // Values of the current row. NULL is returned as 0 or an empty text, and by value() as an invalid QVariant. Columns
+    // are counted from 0. Their names are those in the SELECT, in upper or lower case.
     int columnCount() const;
     int intValue(int column) const { return static_cast<int>(longLongValue(column)); }
     qint64 longLongValue(int column) const;

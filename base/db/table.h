@@ -37,7 +37,8 @@
 
 #include "base/db/tableschema.h"
 
-// Stores and reads a field of this type. A conversion of your own has the same bind() and read().
+// The default conversion: how a field of the type Value is stored and read. A conversion of your own needs the same
+// bind() and read().
 template <class Value>
 struct Plain {
     static void bind(SqlQuery& query, const Value& value) { query.addBindValue(value); }
@@ -117,8 +118,8 @@ struct FieldOf {
     }
 };
 
-// A field that is a public member. Owner is only needed if a class derived from the record has the member from a second
-// base class. Then Owner is that derived class: field<&CloudFolder::totalRecord, CloudFolder>().
+// A field that is a public member. Owner is only needed for a member that a derived class inherits from a second base
+// class, not from Record. Then Owner is the derived class: field<&CloudFolder::totalRecord, CloudFolder>().
 template <auto Member, class Owner = typename MemberTraits<decltype(Member)>::Owner,
           class Conversion = Plain<typename MemberTraits<decltype(Member)>::Type>>
 FieldOf<Owner, Member, Member, Conversion> field() {
@@ -142,7 +143,8 @@ struct Column {
 enum class Assigned { Unknown, Same, Changed };
 enum class Repeated { Fails, IsIgnored };  // what happens to an insert that repeats a unique value
 
-// The columns that one operation writes or reads. Kind is the class of its records: Record or a derived one.
+// A choice of a table's columns, to insert or read only these. Kind is the class of the records: Record or a derived
+// one.
 template <class Record, class Kind>
 class ColumnSet {
 public:
@@ -201,8 +203,8 @@ public:
         return true;
     }
 
-    // Returns a set of columns for one operation. Kind is the class of its records. Each column must exist and have a
-    // field in that class, else the process ends.
+    // Returns the ColumnSet of these columns, for records of the class Kind. Each column must exist and have a field in
+    // that class, else the process ends.
     template <class Kind = Record>
     ColumnSet<Record, Kind> columns(const QStringList& names, Repeated repeated = Repeated::Fails) const {
         ColumnSet<Record, Kind> set;

@@ -13,7 +13,8 @@ static int schemaVersion(DbBase& db) {
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
     for (const ColumnSchema& column : columns) names << column.name;
-    // Indexes with a condition don't count: SQLite writes them at each change of a row, whichever column has changed.
+    // Leaves out indexes with a condition. SQLite writes these at each change of a row, even if their columns stay the
+    // same, so worthWriting() could save nothing.
     for (const Index& index : indexes)
         if (index.rows.isEmpty() && index.when != Index::NoMore)
             for (const QString& column : index.columns.split(", "))
@@ -43,8 +44,8 @@ QVariant TableSchema::shown(int selector, const QVariant& value) const {
     return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;
 }
 
-// Returns which values have to be written, as positions in `places`. If the value of an indexed column stays the same,
-// it is left out: SQLite would write, and encrypt, a page of each index that has the column.
+// Returns which values have to be written, as positions in `places`. Leaves out values of indexed columns that stay the
+// same: even for these, SQLite would write, and encrypt, a page of each index that has the column.
 QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, const SqlQuery& values,
                                        const QString& keyColumn) const {
     QVector<int> found, indexed;
@@ -65,8 +66,8 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
         if (!row.hasValueOf(column, values, indexed[column])) found.append(indexed[column]);
     const bool isAlone = isThere && !row.next() && !row.hasFailed();
     if (isAlone && !found.isEmpty()) return found;
-    // Writes all values if there isn't exactly one row. Also if nothing is left to write, because only a write shows
-    // whether the file can be written.
+    // Otherwise all values are written. If several rows have this key, only the first was compared. And if no value has
+    // changed, only a write shows whether the file can be written.
     found.resize(places.size());
     std::iota(found.begin(), found.end(), 0);
     return found;
@@ -90,8 +91,8 @@ QString TableSchema::updateText(const QVector<int>& places, const QString& keyCo
     const auto known = updateTexts.hold();
     QString& text = known.value[places + QVector<int>{placeOf(keyColumn)}];
     if (!text.isEmpty()) return text;
-    // OR FAIL: if a row would repeat a unique value, SQLite stops there and undoes no other rows. Without it, SQLite
-    // would first copy, and encrypt, every page that the statement changes, to be able to undo all of it.
+    // OR FAIL: if a row would repeat a unique value, SQLite stops there, but doesn't undo the rows before. This saves
+    // time: to be able to undo them, SQLite would first copy, and encrypt, every page that the statement changes.
     text = "UPDATE OR FAIL " + tableName + " SET ";
     for (const int place : places) text += names[place] + "=?,";
     text.chop(1);
@@ -115,7 +116,8 @@ bool TableSchema::bringUpToDate(DbBase& db) const {
     return true;
 }
 
-// If the file can't be written now, the table may still have all its columns. Then it can be used.
+// Even if the file can't be written now, the table can be used if it has all its columns. prepare() fails if one is
+// missing.
 bool TableSchema::addColumns(DbBase& db) const { return writeColumns(db) || SqlQuery(db.db()).prepare(selectText); }
 
 bool TableSchema::writeColumns(DbBase& db) const {
@@ -159,15 +161,14 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
         return;
     }
     // In tables of older versions, values may be repeated that should be unique. Then the unique index can't be
-    // created. A plain index replaces it, until a later start succeeds.
+    // created. A plain index replaces it, until the unique one can be created at a later start.
     const QString substitute = name + "_repeated";
     const bool isUnique = db.run("CREATE UNIQUE INDEX IF NOT EXISTS " + name + place);
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
 // Drops this table's index with this name, unless the index already has the condition `rows`. If `rows` is empty, the
-// index is always dropped. The table is compared, too: if freeName() couldn't read the database, another table may have
-// an index with this name.
+// index is always dropped. An index of another table stays: it may have this name if freeName() couldn't read the file.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",

@@ -59,10 +59,10 @@ public:
                 const QVariant& key) const;
 
 protected:
-    // Returns the position of the column with this selector in select(), or -1.
+    // Returns the place of the column that has this selector, or -1. A column's place is its position in select().
     int placeOfSelector(int selector) const;
-    // Changes the rows that have a certain value in keyColumn. The query `values` isn't run. It only holds a new value
-    // for each place, and behind them the value of keyColumn.
+    // Writes the columns at these places, in all rows with a certain value in keyColumn. `values` is never run as a
+    // query. Its bound values are the new ones, in the order of `places`, and then the value to look for in keyColumn.
     bool update(DbBase& db, const QVector<int>& places, const SqlQuery& values, const QString& keyColumn) const;
 
 private:
@@ -79,9 +79,9 @@ private:
     const QVector<ColumnSchema> columns;
     const QVector<Index> indexes;
     QStringList names;
-    // Places of the columns that are in an index without a condition, for worthWriting().
+    // Positions of the columns that are in an index without a condition, for worthWriting().
     QSet<int> indexedPlaces;
-    // UPDATE statements. Each is found by the places of the columns that it writes, followed by that of its key column.
+    // UPDATE statements, by the positions of their columns: first those that are written, last the one in the WHERE.
     mutable Guarded<QHash<QVector<int>, QString>> updateTexts;
     QString selectText;
 };

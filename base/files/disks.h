@@ -1,6 +1,6 @@
 #pragma once
-// Tells facts about local disks: free space, kind, load and mount points. Any thread may call these functions, and
-// often.
+// Tells facts about local disks: free space, kind, load and mount points. Any thread may call these functions. They are
+// fast enough to be called often.
 #include <QString>
 #include <QStringList>
 #include <string>
@@ -18,13 +18,13 @@ public:
 // the log and may be null.
 CLOUD_API bool IsPathOnSSD(const std::string& path, int* mediaType, int* busType);
 
-// Returns how busy the path's disk was between two calls, in percent. The calls must be at least half a second and at
-// most ten seconds apart. Returns -1 as long as there haven't been two such calls, or if the disk's load can't be
-// measured. In the second case, queueDepth becomes -1, too.
+// Returns how busy the path's disk has been since the previous call, in percent. A call within half a second gets the
+// last result again. Returns -1 if there was no call in the last ten seconds. If the disk's load can't be measured,
+// both the result and queueDepth are -1.
 CLOUD_API int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, int* queueDepth);
 
 // Returns the volumes on which this user can keep files. Each is a folder that ends with a slash. The first one is the
-// user's home folder, which counts as the volume with the operating system.
+// user's home folder: it stands for the volume with the operating system.
 CLOUD_API QStringList getVolumeIds();
 CLOUD_API bool isSystemDrives(const QString& volume);  // true for the first one of getVolumeIds()
 

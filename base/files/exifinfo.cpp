@@ -22,8 +22,8 @@ QString textOf(const ExifData& notes, ExifIfd part, ExifTag tag) {
     return QString::fromLatin1(text, static_cast<int>(qstrnlen(text, entry->size)));
 }
 
-// Reads an angle that is stored as three fractions: degrees, minutes and seconds. The angle becomes negative if its
-// side tag is farSide, which is "S" or "W".
+// Reads an angle that is stored as three fractions: degrees, minutes and seconds. sideTag is the tag that stores the
+// side, such as "N" or "S". If it is farSide, the angle becomes negative.
 bool readAngle(ExifData& notes, ExifTag tag, ExifTag sideTag, const char* farSide, double& angle) {
     const ExifEntry* entry = exif_content_get_entry(notes.ifd[EXIF_IFD_GPS], tag);
     constexpr unsigned pieces = 3, pieceSize = 8;

@@ -17,8 +17,8 @@ namespace {
 constexpr int StopPatienceMs = 200;
 constexpr qint64 SmallFile = 1024 * 1024;  // up to this size, files are hashed without an extra thread
 
-// File systems round the time of a change, mostly to some milliseconds, and some of them to two seconds. A second
-// change within that time may leave the same stamp. Returns for how many milliseconds this can still happen.
+// File systems round a file's change time, mostly to some milliseconds, a few of them to two seconds. If the file
+// changes again within that time, its stamp may stay the same. Returns for how many milliseconds this can still happen.
 qint64 mayChangeUnseenForMs(const FileStamp& stamp) {
     constexpr qint64 Second = 1000 * 1000 * 1000;
     const qint64 tickMs = stamp.modifiedNs % Second == 0 ? 2000 : 10;

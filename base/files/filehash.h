@@ -1,6 +1,6 @@
 #pragma once
-// Computes digests of whole files, as upper-case hexadecimal text. Both functions return when the file is read. For
-// digests of parts or of the first bytes, see base/files/filedigest.h.
+// Computes digests of whole files, as upper-case hexadecimal text. Both functions return only after they have read the
+// file. For digests of parts or of the first bytes, see base/files/filedigest.h.
 #include <QCryptographicHash>
 #include <QString>
 #include <functional>

@@ -8,13 +8,13 @@
 
 #include "base/api.h"
 
-// Returns the wanted name if it is free, otherwise the first free one with a number. isTaken() gets each name as
-// safeLocalName() writes it on the local disk. nodeType is NodeFile or NodeFolder.
+// Returns the wanted name if it is free, otherwise the first free one with a number. isTaken() is called with the local
+// form of each name, as safeLocalName() returns it. nodeType is NodeFile or NodeFolder.
 CLOUD_API QString freeLocalName(const QString& wanted, int nodeType,
                                 const std::function<bool(const QString& localName)>& isTaken);
 
-// Returns whether the file at this path has exactly this name. Some file systems, such as FAT, ignore the case of
-// letters: there the path "a.txt" also leads to a file "A.txt", and the result is false.
+// Returns whether the file is named exactly as in the path, also in upper and lower case. Some file systems, such as
+// FAT, ignore the case: there the path "a.txt" also leads to a file "A.txt". Then the result is false.
 CLOUD_API bool hasThisName(const QString& path);
 // The same for many paths. If the file system ignores the case, the names in a folder have to be read. `known` keeps
 // them, so that each folder is read only once.

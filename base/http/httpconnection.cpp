@@ -191,7 +191,7 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
     curl_easy_setopt(curl, CURLOPT_PATH_AS_IS, 1L);
     curl_easy_setopt(curl, CURLOPT_PORT, static_cast<long>(port));
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
-    // With HTTP/2, the head of the answer would have another form.
+    // Callers get the head of the answer as text. With HTTP/2, it would look different.
     curl_easy_setopt(curl, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ConnectTimeoutMs);
@@ -279,8 +279,8 @@ int HttpConnection::connectOnly() {
 }
 
 // libcurl calls this before each try to send the request. It tries again if a proxy has asked for a login, or if a kept
-// connection has broken before an answer came. But then the service may have got the request already. So if bytes were
-// sent, this function forbids another try, unless allowRepeating() was called.
+// connection has broken before an answer came. After such a break, the service may have the request already. So if
+// bytes were sent, this function forbids another try, unless allowRepeating() was called.
 int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
     auto* connection = static_cast<HttpConnection*>(self);
     connection->isConnected = true;

@@ -4,16 +4,17 @@
 
 namespace limits {
 
-// How many downloads an account's list takes, and how many uploads. The highest VIP level may upload twice as many.
+// How many downloads an account's list may contain, and how many uploads. Finished ones don't count. With the highest
+// VIP level, twice as many uploads are allowed.
 constexpr int MostTransfers = 50000;
 constexpr int HighestVipLevel = 3;
 constexpr int mostUploads(int vipLevel) { return vipLevel == HighestVipLevel ? 2 * MostTransfers : MostTransfers; }
 
-// Files of at least these sizes can be transferred in slices. Smaller uploads can be created at the service many at a
-// time, with one request.
+// Files of at least these sizes can be transferred in slices. Smaller uploads can be announced to the service together:
+// many files by one request.
 constexpr qint64 SmallestSlicedUpload = 5 << 20;
 constexpr qint64 SmallestSlicedDownload = 34 << 20;
-// Larger files count as large. How many large files are transferred at the same time has a limit of its own.
+// Files above this size count as large. The number of large files that are transferred at a time has its own limit.
 constexpr qint64 LargestFreeFile = 5 << 20;
 
 constexpr int MostFolderLevels = 17;  // how deep folders can be nested at the service

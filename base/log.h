@@ -95,8 +95,10 @@ public:
         return *this;
     }
 
-    // Each adds the beginning of a line: at() "[file:line] ", cloud() "[CLOUD]Class::method", and bar()
-    // "|Class::method|category|module".
+    // These functions write the beginning of a line:
+    // - at():    "[file:line] "
+    // - cloud(): "[CLOUD]Class::method"
+    // - bar():   "|Class::method|category|module"
     SpdlogStream&& at(const char* file, int line) &&;
     SpdlogStream&& cloud(const char* prettyFunction) &&;
     SpdlogStream&& bar(const char* prettyFunction, const char* category, const char* module) &&;

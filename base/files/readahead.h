@@ -30,8 +30,8 @@ public:
     ~ReadAhead();
     Q_DISABLE_COPY(ReadAhead)
 
-    // Waits for the consumer's next block. The consumer must have called done() for the block before. NotYet: there was
-    // no block within patienceMs. Failed: the file had fewer bytes than wanted, or stop() was called.
+    // Waits for the consumer's next block. The consumer must have called done() for the previous block. NotYet: there
+    // was no block within patienceMs. Failed: the file had fewer bytes than wanted, or stop() was called.
     Next next(int consumer, Block& block, int patienceMs);
     void done(int consumer);
     void stop();
@@ -42,7 +42,7 @@ private:
     void read();
     bool fill(int slot, qint64 wanted);
     bool waitForRoom();
-    qint64 waiting() const;  // filled blocks that a consumer still needs. The caller holds `mutex`.
+    qint64 waiting() const;  // how many filled blocks are still needed. The caller holds `mutex`.
 
     QFile& file;
     const qint64 size;

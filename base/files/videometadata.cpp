@@ -6,8 +6,8 @@
 #include <QtEndian>
 
 namespace {
-// The file consists of boxes. A box begins with its size, which includes these first bytes, and with a name of four
-// letters. The content follows, and may consist of boxes again.
+// The file consists of boxes. A box begins with the size of the whole box and with a name of four letters. The
+// content follows, and may consist of boxes again.
 struct Box {
     qint64 begin = 0;  // where the content begins in the file
     qint64 end = 0;

@@ -15,8 +15,8 @@ enum HostEvent : int {
     // no payload: the service has refused a login's token. EventLoginExpired follows if the user has to log in.
     EventTokenInvalid = 194,
 
-    // QString: a message for the host's pages. It is JSON. Before it there may be the message's name, such as
-    // "pushErrorMessage", and a line break.
+    // QString with JSON: a message for the host's pages. A line with the message's name, such as "pushErrorMessage",
+    // may stand before the JSON.
     EventPageMessage = 160,
     // H5ResponseGetFileList: files and folders in a cloud folder
     EventListPage = 161,
@@ -26,7 +26,7 @@ enum HostEvent : int {
     EventOperationDone = 163,
     // H5ResponseGetDiskInfo: the size of the account's family space
     EventDiskSize = 165,
-    // H5ResponseGeneral: the answer to any other request of a page
+    // H5ResponseGeneral: the answer to a page's request that has no event of its own
     EventAnswer = 166,
     // int: the number of a short message to show to the user
     EventToast = 193,

@@ -16,8 +16,8 @@ struct Installed {
     std::condition_variable callEnded;
     std::shared_ptr<const HostHooks> hooks = std::make_shared<HostHooks>();
     quint64 version = 0;              // increases each time the host installs hooks
-    std::map<quint64, int> underWay;  // how many hooks are running, by their version
-    QHash<Qt::HANDLE, int> threads;   // how many hooks are running, by thread
+    std::map<quint64, int> underWay;  // how many hooks of each version are running
+    QHash<Qt::HANDLE, int> threads;   // how many hooks each thread is running
 };
 
 // Never destroyed: threads may still call hooks while the process ends.
@@ -39,7 +39,8 @@ public:
     }
     ~Call() {
         --callsOfThisThread;
-        // Released before the mutex is locked: if this is the last reference, objects of the host are destroyed here.
+        // Before the mutex is locked: if this is the last reference, it destroys objects of the host. Their destructors
+        // may call the library, which may need the mutex.
         hooks.reset();
         std::lock_guard lock(installed().mutex);
         auto& threads = installed().threads;

@@ -19,9 +19,9 @@ struct CLOUD_API HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
-    // These two tell how a task of the disk has ended, if the host has requested it with a notifyFlag above 0. The
-    // mounted drive and the classic tree don't report ends by these hooks. For a folder, success means that the folder
-    // exists; its files may still be on their way.
+    // These two tell how a transfer of the disk has ended, if it was requested with a notifyFlag above 0. For a folder,
+    // success only means that it exists: its files may still be on their way. They don't tell how transfers of the
+    // mounted drive and the classic tree have ended.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
@@ -36,11 +36,12 @@ struct CLOUD_API HostHooks {
 };
 
 // Replaces all hooks. Waits until none of the old hooks is running, so that the host can then destroy what they use.
-// The old hooks must not wait for the calling thread meanwhile. Called from a hook, this function returns at once.
+// An old hook must not wait for the calling thread meanwhile, or both would wait for ever. If a hook calls this
+// function, it returns at once.
 CLOUD_API void installHostHooks(HostHooks hooks);
 
-// Returns whether the thread is running a hook. A thread that has to wait for others doesn't wait long for such a
-// thread: the hook may be waiting for it in turn, and both would wait for ever.
+// Returns whether the thread is running a hook. Never wait for such a thread without a time limit: the hook may be
+// waiting for you, and both would wait for ever.
 bool isInHook(Qt::HANDLE thread);
 
 CLOUD_API void ExecNotify(NotifyType type, int eventId, void* payload);

@@ -35,8 +35,8 @@ public:
              QByteArray& responseBody);
     int get(const QString& url, const Headers& headers, QString& responseHead, QByteArray& responseBody, bool = false);
 
-    // Connects to the host without sending a request. Returns 0 if that succeeds and the certificate is valid. `host`
-    // may begin with a scheme; otherwise https is used.
+    // Connects to the server `host` without sending a request. Returns 0 if that succeeds and the certificate is valid.
+    // `host` may begin with a scheme; otherwise https is used.
     int checkNet(const QString& host, int port, bool = true);
 
     // Returns what went wrong in the last exchange; empty after a success.

@@ -2,9 +2,9 @@
 // Decides which proxy a connection uses: none, the one that the environment names (the default), or one that the host
 // has set.
 //
-// Requests, file transfers and the transfer engine's sockets all ask this class. Any thread may call any member. The
-// environment's proxy for a host is remembered until ResetProxyCache() is called after a proxy error. Connections to
-// localhost never use a proxy. The proxy's password is kept in memory only.
+// All requests and transfers ask this class. Any thread may call any member. The environment's proxy for a server is
+// remembered until ResetProxyCache() is called, for example after a proxy error. Connections to localhost never use a
+// proxy. The proxy's password is kept in memory only.
 #include <QHash>
 #include <QMutex>
 #include <QNetworkProxy>
@@ -24,7 +24,7 @@ public:
 
     QNetworkProxy proxyFor(const QString& scheme, const QString& host, quint16 port);
 
-    // Call this before the socket connects. useType and the last parameter have no effect.
+    // Call this before the socket connects to `host`. The other parameters have no effect.
     void SetProxyFromConfig(QAbstractSocket* socket, int useType = 3, const char* host = nullptr, bool = false);
     void ResetProxyCache();
 
@@ -33,7 +33,7 @@ protected:
     virtual ~CProxyWrapper() = default;
 
 private:
-    QMutex mutex;  // guards the two members below; isn't locked while the environment is read
+    QMutex mutex;  // guards the members below
     QNetworkProxy chosen{QNetworkProxy::DefaultProxy};
     QHash<QString, QNetworkProxy> environmentChoices;
 };

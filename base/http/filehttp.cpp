@@ -28,7 +28,7 @@ FileHttp::Headers without(const char* name, FileHttp::Headers headers) {
 qint64 numberOf(const QString& digits) {
     bool fits = false;
     const qint64 number = digits.toLongLong(&fits);
-    return fits ? number : std::numeric_limits<qint64>::max() / 2;  // beyond the end of any file
+    return fits ? number : std::numeric_limits<qint64>::max() / 2;  // very large: beyond the end of any file
 }
 
 // The range that a header "Range: bytes=first-last" asks for. Without this header it is the whole file.
@@ -203,7 +203,7 @@ private:
     bool isRead = false;
     bool isFile = false;
     bool isShortened = false;
-    qint64 expected = 0;  // the bytes that should arrive; 0 if the answer doesn't tell
+    qint64 expected = 0;  // how many bytes should arrive; 0 if the answer doesn't tell
 };
 
 class Upload : public Transfer {
@@ -293,7 +293,7 @@ HttpResult resultOf(const HttpConnection& connection, const QByteArray& body) {
     HttpResult result;
     result.responseHead = QString::fromUtf8(connection.head().text);
     result.status = connection.head().status;
-    if (result.status != 0) result.responseBody = QString::fromUtf8(body);  // status 0: a proxy's error page
+    if (result.status != 0) result.responseBody = QString::fromUtf8(body);  // else the body is a proxy's error page
     return result;
 }
 }  // namespace
@@ -306,7 +306,7 @@ int FileHttp::getFile(const Headers& headers, QIODevice& device, const Progress&
     const int code = receive(
         headers, [&](const char* data, qint64 size) { return device.write(data, size) == size ? 0 : DeviceNotWritten; },
         progress);
-    // The last bytes may still be in the buffer. flush() tells whether the disk has room for them.
+    // The last bytes may still be in the buffer. flush() tells whether the local disk has room for them.
     auto* file = qobject_cast<QFileDevice*>(&device);
     return code == 0 && file && !file->flush() ? DeviceNotWritten : code;
 }

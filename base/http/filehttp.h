@@ -6,7 +6,7 @@
 // returned.
 //
 // Downloads:
-// - The device or collector gets only the bytes that were asked for. The page of an error goes to responseBody.
+// - The device or collector gets only the bytes that were asked for. An error page goes to responseBody.
 // - If the service sends another range, the result is RangeIgnored. If bytes are missing, it is transport::AnswerCut.
 // - Files are requested without compression.
 // - If a range from the first byte is requested and the file is empty, the download succeeds with no bytes.
@@ -24,7 +24,7 @@
 
 struct CLOUD_API HttpResult {
     QString responseHead;  // begins with the status line
-    QString responseBody;  // the answer to an upload, or the page of an error; at most 1 MiB of it
+    QString responseBody;  // the answer to an upload, or a download's error page; at most the first MiB
     QString errorText;
     int status = 0;  // 0 if no answer has arrived
 };
@@ -32,7 +32,8 @@ struct CLOUD_API HttpResult {
 class CLOUD_API FileHttp {
 public:
     using Headers = QMap<QString, QString>;
-    // Gets the bytes moved so far. `total` is 0 while it is unknown. A result other than 0 ends the transfer.
+    // Gets how many bytes are transferred so far. `total` is 0 while it is unknown. A result other than 0 ends the
+    // transfer.
     using Progress = std::function<int(qint64 done, qint64 total)>;
     using Collector = std::function<void(const char* data, qint64 size)>;
 
@@ -58,8 +59,8 @@ public:
 private:
     using Sink = std::function<int(const char* data, qint64 size)>;  // a result other than 0 ends the transfer
     int receive(const Headers& headers, const Sink& sink, const Progress& progress);
-    // Requests the file with `headers`, but passes on only the range that `wanted` names. If the service has refused
-    // this range, receive() tries again with `headers` that name no range.
+    // Requests the file with `headers`, and passes on the range that `wanted` names. The two only differ after the
+    // service has refused the range: then `headers` request the whole file.
     int fetch(const Headers& headers, const Headers& wanted, const Sink& sink, const Progress& progress);
     enum class Method { Post, Put, MultiPart };
     int send(Method method, const QString& target, const Headers& headers, const QString& path, qint64 start,

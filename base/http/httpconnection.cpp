@@ -63,7 +63,7 @@ private:
         Clock::time_point since, usableUntil;
     };
     std::mutex mutex;
-    std::vector<Idle> idle;  // the longest unused first
+    std::vector<Idle> idle;  // in the order in which they became idle
 };
 
 // Returns how long the connection may be used for another request. If the service closes it just when a request is
@@ -191,8 +191,8 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
     curl_easy_setopt(curl, CURLOPT_PATH_AS_IS, 1L);
     curl_easy_setopt(curl, CURLOPT_PORT, static_cast<long>(port));
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
-    curl_easy_setopt(curl, CURLOPT_HTTP_VERSION,
-                     CURL_HTTP_VERSION_1_1);  // callers get a head that begins with "HTTP/1.1"
+    // Callers get the head of the answer as text. With HTTP/2, it would look different.
+    curl_easy_setopt(curl, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ConnectTimeoutMs);
     curl_easy_setopt(curl, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
@@ -208,7 +208,7 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
 HttpConnection::~HttpConnection() {
     if (!curl) return;
     if (reusable) {
-        curl_easy_reset(curl);  // the options point to members of this object
+        curl_easy_reset(curl);  // else the kept handle would point to members of this object
         HandlePool::instance().giveBack(curl, origin, keptFor(answerHead));
     } else {
         curl_easy_cleanup(curl);
@@ -278,9 +278,9 @@ int HttpConnection::connectOnly() {
     return perform();
 }
 
-// libcurl calls this each time before it sends the request: the first time, and again after a proxy has asked for a
-// login. It also wants to repeat a request that got no answer over a kept connection. This function forbids that,
-// unless allowRepeating() was called.
+// libcurl calls this before each try to send the request. It tries again if a proxy has asked for a login, or if a kept
+// connection has broken before an answer came. After such a break, the service may have the request already. So if
+// bytes were sent, this function forbids another try, unless allowRepeating() was called.
 int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
     auto* connection = static_cast<HttpConnection*>(self);
     connection->isConnected = true;
@@ -293,7 +293,7 @@ int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
 }
 
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
-    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // -1: the answer has begun
+    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // an answer has begun, so another try is allowed
     HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
     const size_t bytes = size * count;
     if (head.text.size() + bytes > MaxHeadSize) return 0;

@@ -61,7 +61,7 @@ private:
     bool usesProxy = false;
     bool mayRepeat = false;
     bool isConnected = false;   // the request can be sent; false while a proxy still connects to the service
-    long bytesSentBefore = -1;  // bytes sent before the latest request; -1 once its answer has begun
+    long bytesSentBefore = -1;  // bytes sent before the latest try; -1 once an answer has begun
     bool wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
     QString error;
     char errorBuffer[CURL_ERROR_SIZE] = {};

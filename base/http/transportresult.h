@@ -3,8 +3,8 @@
 //
 // The numbers are those of libcurl, and other code relies on them: base/text/errorcodemanagement.cpp lists those that
 // mean "the service wasn't reached", and after 6 and 28 the host is told that the network was lost. All are below 100:
-// from 100 on, a code of the service may mean that the login has ended. libcurl's 2 never occurs, because list requests
-// use it for "more pages follow".
+// from 100 on, a code of the service may mean that the login has ended. The number 2 is left out, because list requests
+// return it for "more pages follow".
 namespace transport {
 enum Result : int {
     AnswerArrived = 0,

@@ -1,6 +1,6 @@
 #pragma once
 // A PEM file with certificates that are trusted in addition to the system's, for example for a service of your own. It
-// applies to requests and to the transfer engine's sockets, as soon as they open a new connection.
+// applies to all requests and transfers that open a new connection afterwards.
 #include <QString>
 
 #include "base/api.h"

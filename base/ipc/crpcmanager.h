@@ -21,9 +21,9 @@ public:
     void setConnectAddress(QString address);
     void setConnectPort(int port);
 
+    static constexpr std::chrono::milliseconds UsualLimit{30000};
     // Sends a request and waits for the answer. Returns 0 or another number of transport::Result. With toSelf, the
     // request goes to this object's own listener.
-    static constexpr std::chrono::milliseconds UsualLimit{30000};
     qint64 sendRequire(QByteArray request, QByteArray& response, bool toSelf,
                        std::chrono::milliseconds limit = UsualLimit);
 
@@ -38,7 +38,8 @@ protected:
     void closeLink();
     // Returns 0 if the listener isn't open.
     ushort listeningPort() const;
-    // Lowers the time limit of the requests that are waiting now. Those with a limit above UsualLimit keep it.
+    // Lowers the time limit of the requests that wait for an answer now. Requests that were given more time than
+    // UsualLimit keep it.
     void hurry(std::chrono::milliseconds limit);
 
     bool recvRequire(void* socketHandle, QByteArray& data);

@@ -54,7 +54,7 @@ private:
     int send(MessageCaller& caller, const QString& text, int sent);
 
     std::mutex m_mutex;                       // guards m_caller
-    std::shared_ptr<MessageCaller> m_caller;  // null: closed
+    std::shared_ptr<MessageCaller> m_caller;  // null: not connected
 };
 
 class CServerMQ : public MQEnd {

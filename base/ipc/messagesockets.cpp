@@ -103,7 +103,7 @@ private:
         job();
     }
 
-    // Earlier jobs still run. Then all sockets are deleted, and the calls that wait for them fail.
+    // Ends the thread when it has done its jobs. All sockets are deleted, and the calls that wait for them fail.
     void end() {
         {
             const std::lock_guard lock(m_mutex);
@@ -184,8 +184,8 @@ public:
         QTimer::singleShot(0, this, &Listener::admitNext);
     }
 
-    // Ends the listener: it receives nothing more. It is deleted later, because one of its sockets may be emitting a
-    // signal that has led here.
+    // Ends the listener: it receives nothing more. It isn't deleted at once, because this function may run inside a
+    // signal of one of its sockets.
     void retire() {
         close();
         while (!m_connections.empty()) drop(m_connections.begin()->first);
@@ -196,7 +196,7 @@ public:
 private:
     struct Connection {
         QTcpSocket* socket;
-        QTimer* limit;  // a child of the socket
+        QTimer* limit;  // deleted together with the socket
         MessageReader reader;
         bool isReceived = false, isAnswered = false;
     };
@@ -316,7 +316,8 @@ void MessageServer::refuse(quint64 connection) {
     m_own->withConnection(connection, [&](Listener& listener) { listener.drop(connection); });
 }
 
-// One call. The thread that waits for the answer and the socket share this object. Only the first result counts.
+// One running call. The thread that waits for the answer shares this object with the call's socket. The first result
+// counts, such as an answer or a timeout.
 class MessageCaller::Call {
 public:
     void finish(transport::Result result, const QByteArray& answer = {}) {
@@ -364,7 +365,7 @@ private:
     QByteArray m_answer;
 };
 
-// The socket of one call. It lives on the thread "links" until the call has a result, or until nobody waits for one.
+// The socket of one call. It lives on the thread "links" until the call has ended.
 class MessageCaller::Outgoing : public QTcpSocket {
 public:
     Outgoing(std::shared_ptr<Call> call, quint16 port, const QByteArray& request)

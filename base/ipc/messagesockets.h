@@ -1,6 +1,6 @@
 #pragma once
 // Exchanges messages between processes of one user, over loopback. A connection carries one request and its answer.
-// Each of them is its length in four bytes, the lowest first, and then its bytes.
+// Before each of these two messages stands its length: four bytes, the lowest first.
 //
 // All sockets live on one thread, "links". Both sides of a connection must belong to this user or to root: this is
 // checked each time before a request is sent or served. A caller that stops in the middle of a request, or doesn't
@@ -20,8 +20,8 @@ class MessageServer {
 public:
     static constexpr unsigned MostConnections = 100;  // more callers have to wait
 
-    // Called for each request on the thread "links", one at a time, so it must not block. `connection` is a number that
-    // is never used again.
+    // Called on the thread "links" for each request. It must not block, because this thread serves all sockets.
+    // `connection` is a number that is never used again.
     using Receive = std::function<void(quint64 connection)>;
 
     explicit MessageServer(Receive receive);
@@ -29,7 +29,8 @@ public:
 
     // Listens on this port, or on any free one if it is 0. Returns the port, or 0 on failure.
     quint16 listen(quint16 port = 0);
-    // Ends all connections and listens no longer. Receive isn't running any more then, unless it has called close().
+    // Ends all connections and stops listening. When close() returns, Receive isn't running any more, unless Receive
+    // itself has called close().
     void close();
 
     // Gets the request of a connection. Returns false if the connection has ended or has its answer already. The
@@ -51,13 +52,14 @@ public:
     MessageCaller();
     ~MessageCaller();
 
-    // Sends a request and waits for the answer, no longer than the limit. Fails at once on the thread "links", because
-    // that has to receive the answer.
+    // Sends a request and waits for the answer, no longer than the limit. If the thread "links" calls this function, it
+    // fails at once, because this thread has to receive the answer.
     transport::Result call(quint16 port, const QByteArray& request, QByteArray& answer,
                            std::chrono::milliseconds limit);
     // Ends running calls at once, with an error. Later calls fail, too.
     void breakOff();
-    // Gives running calls a lower limit, counted from their start. Those with a limit above `usual` keep theirs.
+    // Lowers the time limit of running calls to `limit`, counted from their start. Calls that were given more time than
+    // `usual` keep it.
     void shorten(std::chrono::milliseconds usual, std::chrono::milliseconds limit);
 
 private:

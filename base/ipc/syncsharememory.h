@@ -12,7 +12,7 @@ public:
     explicit syncShareMemory(const QString& name, QObject* parent = nullptr);
     ~syncShareMemory() override;
 
-    bool initSharedMemory();  // call it once before the others; if it returns false, they fail, too
+    bool initSharedMemory();  // call it once before the two below; if it returns false, they fail, too
     bool writeMemory(const QString& text);
     bool readMemory(QString& text);
 

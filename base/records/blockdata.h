@@ -5,7 +5,7 @@
 #include "base/api.h"
 
 // Asks to repair the task of a local folder: uploads wait for this folder, but its task is missing, or doesn't know the
-// folder's id at the service. A request that is queued already isn't added again.
+// folder's id at the service.
 struct CLOUD_API BlockData {
     QString folderPath;
     QString seqNo;

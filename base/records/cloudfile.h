@@ -18,7 +18,7 @@ struct CLOUD_API CloudFileTransferNumbers {
     // Not stored in the database.
     QAtomicInt isAskedAgain{0};
     AtomicInt64 transferStartSize{0};
-    AtomicInt64 fileDuration{0};  // seconds, of videos and music
+    AtomicInt64 fileDuration{0};  // in seconds, for videos and music
 };
 
 class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
@@ -72,7 +72,7 @@ public:
     void setDownloadUrl(const std::string& url);  // an empty one clears it
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);
     bool downloadUrlIsExpired() const;
-    void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // and its expiry time
+    void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // with its expiry time
 
     // Makes the download ask the service for a new address, because the known one may lead to older content. Called
     // when the file is requested again, for example.

@@ -30,7 +30,7 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt status2{0};
     QAtomicInt scanFinished{0};  // state of a folder's scan: 1 = complete, 2 = ended without completing
     QAtomicInt showInFinishList{0};
-    QAtomicInt sourceId{-1};        // set only by older versions, instead of sourceLsid: the top folder's row id
+    QAtomicInt sourceId{-1};        // the top folder's row id, in rows of older versions; now sourceLsid names it
     QAtomicInt notifyFlag{0};       // above 0: the host is told the task's result
     QAtomicInt realDownloadId{-1};  // in the classic tree: the node that a transfer belongs to; -1: none
     QAtomicInt isShared{0};
@@ -42,7 +42,7 @@ struct CLOUD_API CloudFileNumbers {
     AtomicInt64 fixedTotalSize{0};         // the full size of a downloaded top folder; 0: unknown
     AtomicInt64 reportedFinishedBytes{0};  // the library doesn't use it
     AtomicInt64 speed{0};                  // bytes a second
-    // A code of the service or of the transfer; 0: none.
+    // An error code of the service or the library; 0: no error.
     AtomicInt64 error{0};
     // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: it wasn't
     // asked, or nobody knows whether it was.

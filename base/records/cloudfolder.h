@@ -1,5 +1,5 @@
 #pragma once
-// A folder at the service, or the task of a folder. The counters of a task follow the files and folders below it.
+// A folder at the service, or the task of a folder. A task also counts the files and folders below it.
 //
 // Several threads may change the lists of children at once. A task's counters are atomic and aren't stored in the
 // database.

@@ -15,7 +15,7 @@ struct CLOUD_API NotifyRecord {
     enum { NoMessage = 9999 };
 
     qint32 count1 = 0;  // in a companion's news: how many transfers have succeeded
-    qint32 count2 = 0;  // how many have failed
+    qint32 count2 = 0;  // how many transfers have failed
     qint32 kind = 0;
     qint32 status = 0;
     qint32 action = 0;
@@ -69,12 +69,12 @@ struct CLOUD_API H5ResponseCommon {
 struct CLOUD_API H5ResponseGetDiskInfo {
     QString requestTag;
     int requestSeq = 0;
-    int type = 0;  // the request's business type; the sizes are the family space's all the same
+    int type = 0;  // the business type in the request; has no effect on the sizes
     QSharedPointer<CloudDiskInfo> diskInfo;
     int result = 0;
 };
 
-// The answer to any other request.
+// The answer to a page's request that has no answer type of its own.
 struct CLOUD_API H5ResponseGeneral {
     QString requestTag;
     int requestSeq = 0;

@@ -11,7 +11,7 @@ static qint64 steadyMs() {
 }
 
 void CloudFileBase::recordTimestamp(const QString& stage) {
-    // Notes the time in UTC, as converting it to local time is slow. stageTimeToString() does that for the log.
+    // Keeps the time in UTC, because converting it is slow. Only the log needs the local time: stageTimeToString().
     stages.with([&](Stages& s) { s.list.append({stage, QDateTime::currentDateTimeUtc()}); });
 }
 
@@ -31,7 +31,7 @@ void CloudFileBase::clearStageTimestamp() {
 void CloudFile::setDownloadUrl(const std::string& url) { downloadAddress.set(&DownloadAddress::url, url); }
 
 void CloudFile::setDownloadUrlExpiredAt(qint64 remainingSeconds) {
-    constexpr qint64 LongestSeconds = 10LL * 365 * 24 * 3600;  // a limit, as the service may say "forever"
+    constexpr qint64 LongestSeconds = 10LL * 365 * 24 * 3600;  // prevents an overflow below, whatever the service says
     downloadAddress.set(&DownloadAddress::expiresAtMs,
                         steadyMs() + qBound<qint64>(0, remainingSeconds, LongestSeconds) * 1000);
 }
@@ -87,5 +87,5 @@ void CloudFolder::appendChildrenLsid(const QString& lsid) {
 bool CloudFolder::isInvalid(int maxAgeSeconds) const {
     const QDateTime cached = getcacheCreateTime();
     const qint64 age = cached.isValid() ? cached.secsTo(QDateTime::currentDateTimeUtc()) : -1;
-    return age < 0 || age > maxAgeSeconds;  // also below 0 if the clock was set back
+    return age < 0 || age > maxAgeSeconds;  // below 0: never listed, or the clock was set back
 }

@@ -26,7 +26,7 @@ private:
 struct CLOUD_API CloudContentReqBase {
     QString account;
     QString catalogID;   // the folder; "/": the personal disk's root; empty: a shared space's root
-    QString contentID;   // the file, for requests about one
+    QString contentID;   // the file, if the request is about a file
     QString revisionID;  // a version of the file; empty: the current one
     QString cloudID;     // the family or group
     QString sessionId;   // the session of the safe box
@@ -70,7 +70,7 @@ struct CLOUD_API CloudFindContentRequest {
 struct CLOUD_API CloudFile2 {
     int isShared = 0;
     qint64 contentSize = 0;
-    qint64 duration = 0;  // seconds, videos and music
+    qint64 duration = 0;  // in seconds, for videos and music
     int contentType = 0;
     QString contentID;
     QString parentCatalogID;
@@ -131,7 +131,7 @@ struct CLOUD_API CloudH5DownloadRequest {
     QString sessionId;
     QString MD5;
     QString serverFilePath;
-    int contentType = 0;  // the page's number for the kind of file or folder
+    int contentType = 0;  // the kind of file or folder, as the page numbers it
     QString businessRootSid;
     QString version;
     int openMode = 0;  // 1 or 2: the host wants to open the file after the download

@@ -31,7 +31,7 @@ struct CLOUD_API SliceDownloadInfo {
     QString sid;
     QString lsid;  // the transfer task's lsid; with partIndex it identifies the checkpoint
     int partIndex = 0;
-    qint64 partUint = 0;  // the planned size of all slices but the last
+    qint64 partUint = 0;  // the size of each slice; only the last one may be smaller
     qint64 partSize = 0;
     int state = SliceWaiting;
     qint64 rangeBegin = 0;
@@ -60,8 +60,8 @@ struct CLOUD_API SliceUploadInfo {
     QString uploadUrl;
     QString cdnUploadUrl;
     qint64 sendBytes = 0;
-    // The state of the whole file's hash before this part's first byte: five words for SHA-1, eight for SHA-256. For
-    // the first part all are 0.
+    // The state of the whole file's hash before this part's first byte: five numbers for SHA-1, eight for SHA-256.
+    // For the first part all are 0.
     std::array<quint64, 8> hashCtx{};
 
     // The members below aren't stored with the checkpoint.

@@ -24,8 +24,8 @@ public:
 
     // Returns false if the file can't be written. The new value then exists only in memory. The bool has no effect.
     bool setValue(const QString& key, const QVariant& value, bool = false);
-    // Replaces a value by what change(old value) returns, in one step: no change by another thread gets lost. The
-    // function must not use the settings, because the mutex is locked while it runs.
+    // Replaces a value by what change(old value) returns, in one step: no change by another thread gets lost. change()
+    // must not use the settings, because the mutex is locked while it runs.
     bool changeValue(const QString& key, const std::function<QVariant(const QVariant&)>& change);
 
 protected:

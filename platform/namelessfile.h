@@ -6,7 +6,8 @@
 
 class NamelessFile {
 public:
-    explicit NamelessFile(const QString& folder);  // the file gets the permissions that are usual in this folder
+    explicit NamelessFile(
+        const QString& folder);  // creates a file in the folder, with the usual permissions of new files there
     ~NamelessFile();
     Q_DISABLE_COPY(NamelessFile)
 

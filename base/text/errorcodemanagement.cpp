@@ -13,7 +13,7 @@
 namespace {
 using namespace result;
 
-// What an error makes impossible, from the mildest to the hardest. Each value includes those before it.
+// What an error makes impossible. Each value includes the ones above it.
 enum Ends {
     Nothing,  // the next try may succeed
     Tries,    // another try fails, too, until something changes, such as the file or its name
@@ -37,7 +37,7 @@ enum class Kind {
 };
 
 struct Meaning {
-    const char* text;  // null: the user gets a general text with the code, and the service's message
+    const char* text;  // for the user; null: they see a general text with the code, and the service's message
     Ends ends;
     Kind kind;
     std::initializer_list<qint64> codes;
@@ -69,8 +69,8 @@ const Meaning meanings[] = {
      Task,
      Kind::Other,
      {ParentNameInvalid}},
-    // An upload that fails with this code has lost its target folder. If only the file to replace is gone, the upload
-    // creates a new one.
+    // If an upload fails with this code, its target folder is gone. If only the file to replace is gone, the upload
+    // doesn't fail, but creates a new file.
     {textOfGoneTarget, Upload, Kind::Unknown, {UnknownFile}},
     {nullptr, Upload, Kind::Other, {1000001}},
 

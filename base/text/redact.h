@@ -24,6 +24,6 @@ CLOUD_API QString headersForLog(const QMap<QString, QString>& headers);
 CLOUD_API QString bodyForLog(const QString& body);  // for any text from outside; also shortens long ones
 CLOUD_API QString urlForLog(const QString& url);
 
-enum class SecretOf { Login, Settings };  // all secrets of settings are kept, but only the newest of logins
+enum class SecretOf { Login, Settings };  // old secrets of logins are forgotten, those of settings never
 CLOUD_API void holdSecret(SecretOf owner, const QString& secret);
 CLOUD_API void maskHeldSecrets(std::string& line);  // takes UTF-8; the log calls this for each line

@@ -32,7 +32,7 @@ enum class Kind {
     ForgottenUpload,  // after a request to continue an upload: the service no longer knows it
     LoginEnded,       // the login has ended; the library may be able to log in again by itself
     LoginMissing,     // the user has to log in or open the safe box
-    Unreachable,      // no connection or no answer
+    Unreachable,      // no connection, no answer, or too many files open in this process
     OfMachine,        // comes from this library, although its number looks like one of the service
 };
 
@@ -259,7 +259,7 @@ qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCo
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    // What the service doesn't find is the file itself in a download, but the target folder in an upload.
+    // For a download, isUnknown() means that the file is gone. For an upload, its target folder is gone.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);

@@ -23,9 +23,9 @@ bool hasSameOwner(const QFile& own, const QString& path);
 // nothing changes there.
 QString ownFileName(const QString& path);
 
-// Creates or finds a folder that only this user can use, in a place where every user may create folders. Its name is
-// the wanted one. If something else has this name, such as another user's folder, a number is put behind it. Returns an
-// empty text if there can't be such a folder.
+// Returns a folder that only this user can use, and creates it if it is missing. It may lie where every user can create
+// folders: if another user's folder, for example, has the wanted name, a number is put behind the name. Returns an
+// empty text if no such folder can be created.
 QByteArray makeOwnFolder(const QByteArray& wanted);
 
 // Opens a file to read and write it. Fails if the path names a link. If the file is new, only this user can use it,

@@ -26,9 +26,8 @@ bool isUnknown(qint64 code);
 bool isLasting(qint64 code);
 // True if the service no longer knows an upload. Only for codes that answer a request about that upload.
 bool isForgottenUpload(qint64 code);
-// True if the service itself has refused the request. False if the network, the login or the local disk is the reason.
-// There are exceptions: codes of the classic API below 1000000 give false, and some codes of this library for names and
-// paths give true, such as LocalPathTooLong.
+// True if the service has refused the request for another reason than the login. Exceptions: codes of the classic API
+// below 1000000 give false, and some codes of this library for names and paths give true, such as LocalPathTooLong.
 bool isOfService(qint64 code);
 
 // True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next
@@ -66,8 +65,8 @@ CLOUD_API QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeTyp
 // CloudErrorDescription() shows this message to the user.
 CLOUD_API void rememberServiceReason(qint64 code, const QString& reason);
 
-// Returns the code for a reason that the service gives as text. If the text is a number, this is the code. Otherwise it
-// is the code of a known message, or else 1. Returns 0 only if the reason is empty.
+// Returns the code for an error text of the service: 0 if it is empty, the number itself if it is a number, the code of
+// a message that the library knows, or else 1.
 CLOUD_API qint64 getErrCode(const QString& reason);
 
 // Searches an answer for a known message and returns its code, or 0. isCatalog: the request was about a folder.

@@ -5,8 +5,8 @@
 // - Accounts keep only their first and last characters.
 // - Everything after the "?" of a URL is hidden.
 //
-// The functions find these values by the names before them, in JSON, XML, headers and forms, also if one contains
-// another. If a name is doubtful, its value is masked. The results are only for reading, because percent codes are
+// The functions find these values by the names before them, in JSON, XML, headers and forms, also if one of these
+// formats contains another. In doubt, they mask a value. The results are only for reading, because percent codes are
 // decoded, too.
 //
 // In addition, every log line masks the secrets that holdSecret() has registered, also where no name stands before

@@ -121,7 +121,7 @@ bool readWhole(int file, void* to, size_t size) {
     sigprocmask(SIG_SETMASK, &none, nullptr);
     signal(SIGPIPE, SIG_DFL);
     // The started program must not inherit this program's output: a reader of the output would have to wait until the
-    // started program ends, too. Nor must it inherit files, locks and ports: it would keep them after this program ends.
+    // started program ends, too. Nor must it inherit files, locks and ports, which it would keep too long.
     const int nothing = open("/dev/null", O_RDWR);
     for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, standard);
     const bool isReady = close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0;

@@ -48,7 +48,7 @@ enum Code : qint64 {
     FilesFailedDown = 300000003,
     FolderNotDownloaded = 300000004,
     FolderNameTooLong = 300000005,
-    NoPermission = 300000008,  // to read or write the local file or folder
+    NoPermission = 300000008,  // the user may not read or write the local file or folder
     LocalParentMissing = 300000009,
     StaleParent = 300000011,
 

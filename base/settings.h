@@ -1,8 +1,8 @@
 #pragma once
 // Keeps the client's settings in one JSON file. open() reads the file, and each change writes it atomically.
 //
-// Any thread may read and change settings. If the file is damaged, it is renamed and logged, and all settings have
-// their default values again. Without open(), the settings exist only in memory.
+// Any thread may read and change settings. If the file is damaged, it is renamed, and all settings have their default
+// values again. Without open(), the settings exist only in memory.
 #include <QMutex>
 #include <QVariant>
 #include <functional>
@@ -24,8 +24,8 @@ public:
 
     // Returns false if the file can't be written. The new value then exists only in memory. The bool has no effect.
     bool setValue(const QString& key, const QVariant& value, bool = false);
-    // Replaces a value by what change(old value) returns, in one step: no change by another thread gets lost. The
-    // function must not use the settings, because the mutex is locked while it runs.
+    // Replaces a value by what change(old value) returns, in one step: no change by another thread gets lost. change()
+    // must not use the settings, because the mutex is locked while it runs.
     bool changeValue(const QString& key, const std::function<QVariant(const QVariant&)>& change);
 
 protected:

@@ -1,8 +1,8 @@
 #pragma once
 // A tree whose nodes are known by integer ids. CloudCache, which holds the classic tree, derives from it.
 //
-// A subclass tells about single nodes: children, parent, name. This class builds searches and walks from that. It has
-// no lock. If several threads change the tree, the subclass overrides childrenOf() and locks its own mutex there.
+// A subclass provides the children, parent and name of a single node. This class builds searches and walks from them.
+// It has no lock. If several threads change the tree, the subclass overrides childrenOf() and locks a mutex there.
 //
 // A visitor may change the tree during a walk, because the children of a node are listed before the node is visited. A
 // walk ends even if wrong parent ids form a ring.

@@ -13,7 +13,7 @@ struct DirectoryEntry {
 
 enum class Links { LeftOut, Followed };  // Followed: a link is listed as the file or folder it leads to
 
-// Lists files and folders, but no sockets or devices, in the system's order. An entry that can't be examined, as on a
+// Lists what lies in a folder, unsorted and without sockets and devices. An entry that can't be examined, as on a
 // damaged disk, counts as a file. Returns false if the folder can't be read to its end; lastSystemError() then tells
 // why.
 CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);

@@ -16,7 +16,7 @@
 #include "platform/volumes.h"
 
 namespace {
-constexpr qint64 rememberedMs = 60000;  // for a disk's kind: later, another disk may have its device number
+constexpr qint64 rememberedMs = 60000;  // after that, a disk's kind is read again: another disk may have its number now
 constexpr qint64 shortestSampleMs = 500;
 constexpr qint64 longestSampleMs = 10000;  // an older sample says nothing about the current load
 
@@ -108,7 +108,7 @@ KnownDisk findDisk(const QString& path) {
         part = existingPart(path);
         if (!readDevice(part, device)) return {};
     }
-    const QString key = systemPath(QString::number(device));  // another key in tests, whose /sys has other disks
+    const QString key = systemPath(QString::number(device));  // tests with a /sys of their own get other keys
     {
         const Lock lock(memory().mutex);
         const auto found = memory().disks.constFind(key);

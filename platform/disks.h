@@ -15,8 +15,8 @@ Disk diskOf(const QString& path);
 
 struct DiskLoad {
     int device = -1;  // number of the disk; -1 if no disk is known for the path
-    // Percentage of the time in which the disk was busy, measured between two calls of diskLoad(). A call within half a
-    // second gets the last result again. -1 if there was only one call, or if more than ten seconds lie between them.
+    // Percentage of the time since the last call of diskLoad() in which the disk was busy. -1 if there was no call in
+    // the last ten seconds. A call within half a second gets the last result again.
     int busyPercent = -1;
     int queueDepth = -1;  // requests that the disk is working on
 };

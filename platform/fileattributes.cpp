@@ -12,8 +12,8 @@
 
 namespace {
 // Knows which files other processes have locked for writing. It takes the system milliseconds to list all locks of the
-// machine, and no process can lock anything meanwhile. So threads that ask at the same time share one reading of the
-// list. It begins after all of them have asked, so that none gets an outdated answer.
+// machine, and no process can lock anything meanwhile. So all threads that ask while the list is being read share the
+// next reading. The current one may lack the newest locks.
 class LockList {
     using Clock = std::chrono::steady_clock;
 

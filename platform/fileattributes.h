@@ -17,6 +17,6 @@ qint64 firstGap(const QFile& file, qint64 offset);
 QStringList lockedByOthers(const QStringList& paths, std::chrono::milliseconds mayBeOld = {});
 inline bool isLockedByOther(const QString& path) { return !lockedByOthers({path}).isEmpty(); }
 
-// Would hide a file or show it again, but does nothing on Linux and returns false: there, only files whose name begins
-// with a dot are hidden, and a user's file must not be renamed for that.
+// Does nothing and returns false: Linux hides only files whose name begins with a dot, and a user's file must not be
+// renamed for that.
 inline bool setHidden(const QString&, bool) { return false; }

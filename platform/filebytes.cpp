@@ -74,7 +74,8 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
 
 bool reserveFileSpace(int file, qint64 offset, qint64 size) {
     if (size <= 0 || ::fallocate(file, FALLOC_FL_KEEP_SIZE, offset, size) == 0) return true;
-    // After any other error, the file system just can't reserve space, and writing may still succeed.
+    // Only these three errors mean that there is no room. After others, the file system just can't reserve space, and
+    // writing may still succeed.
     return errno != ENOSPC && errno != EDQUOT && errno != EFBIG;
 }
 
@@ -95,7 +96,9 @@ bool keepsOldBytes(int file) {
 }
 
 bool takesMappedWrites(int file) {
-    constexpr int PageBytes = 4096;  // if blocks are smaller than a page, part of a page may have no room on the disk
+    // If the disk's blocks are smaller than a page of memory, the disk may have room for only a part of the page. A
+    // write to the rest would end the process.
+    constexpr int PageBytes = 4096;
     struct statfs disk;
     if (keepsOldBytes(file) || (::fstatfs(file, &disk) == 0 && disk.f_bsize < PageBytes)) return false;
     void* const mapped = ::mmap(nullptr, PageBytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);

@@ -16,7 +16,7 @@
 
 namespace {
 constexpr int FewFiles = 3;             // up to this many, one fdatasync() for each file is as fast as syncfs()
-constexpr qint64 LittleKiB = 32 << 10;  // unwritten data of all programs; with more, syncfs() may take long
+constexpr qint64 LittleKiB = 32 << 10;  // if all programs together have more unwritten data, syncfs() may take long
 
 template <class Time>
 qint64 nanoseconds(const Time& time) {
@@ -30,8 +30,8 @@ FileStamp stampOf(const struct stat& facts) {
 
 QByteArray attribute(const char* name) { return QByteArray("user.") + name; }
 
-// syncfs() is used only on ext4. On other file systems it may promise less (network disks), or write far more than
-// these files need.
+// syncfs() is used only on ext4. On a network disk, it may return before the bytes are safe. On other file systems, it
+// may do much more work.
 bool isOnExt4(int file) {
     struct statfs disk;
     return ::fstatfs(file, &disk) == 0 && disk.f_type == EXT4_SUPER_MAGIC;
@@ -142,7 +142,7 @@ QByteArray readNote(const QFile& file, const char* name) {
     return note.left(int(qMax<ssize_t>(length, 0)));
 }
 
-// Looks first whether the note exists, because fremovexattr() starts a write even if there is nothing to remove.
+// Calls fremovexattr() only if the file has such a note: otherwise the call would write to the disk for nothing.
 void removeNote(const QFile& file, const char* name) {
     const QByteArray note = attribute(name);
     if (::fgetxattr(file.handle(), note.constData(), nullptr, 0) >= 0) ::fremovexattr(file.handle(), note.constData());

@@ -42,8 +42,9 @@ CLOUD_API bool keepsFileNumbers(const QString& folder);
 // Returns whether the open file still lies at its path: it hasn't been deleted, moved away or replaced.
 CLOUD_API bool isInPlace(const QFile& file);
 
-// Locks the open file until it is closed. Returns false if somebody else has locked it. Except on Windows shares, the
-// lock only stops programs that call flock(2), too. If the file system has no locks, every caller gets true.
+// Locks the open file until it is closed. Returns false if somebody else has locked it. On Windows shares, the lock
+// stops all other programs, elsewhere only those that call flock(2), too. If the file system has no locks, every caller
+// gets true.
 CLOUD_API bool takeForMyself(const QFile& file);
 
 // Returns whether the file lies on a Windows share. There, after takeForMyself(), the file can't be read or written

@@ -36,5 +36,5 @@ bool hasFreeFiles() {
 
 bool prepareEventLoop() {
     if (QAbstractEventDispatcher::instance()) return true;
-    return useFreeFiles(enough(), [] { QEventLoop(); });  // the thread keeps the event dispatcher that this creates
+    return useFreeFiles(enough(), [] { QEventLoop(); });  // creates the thread's event dispatcher, which stays
 }

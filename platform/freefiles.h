@@ -1,10 +1,12 @@
 #pragma once
 // The system limits how many files and sockets a process may have open. If none is left, Qt ends the process when a
-// QThread starts, or when a thread starts its first event loop. These functions check that in time.
+// QThread starts, or when a thread starts its first event loop. These functions check beforehand if enough are left.
 #include <functional>
 
-constexpr int SomeFreeFiles = 32;   // the process should still be able to open so many: other threads need files, too
-constexpr int FewestFreeFiles = 8;  // so many are enough if the process has a low limit
+// Numbers for useFreeFiles(). Normally 32 files should be free, because other threads need some, too. But some systems
+// allow a process so few files that 8 must be enough.
+constexpr int SomeFreeFiles = 32;
+constexpr int FewestFreeFiles = 8;
 
 // Calls `use` and returns true if the process can still open this many files. Other callers of these functions wait
 // until `use` has returned, so they can't take the files first.

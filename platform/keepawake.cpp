@@ -19,7 +19,7 @@ static int takeSleepLock(sd_bus* bus, const QByteArray& who, const QByteArray& w
                            "Inhibit", nullptr, &reply, "ssss", "sleep", who.constData(), why.constData(),
                            "block") >= 0 &&
         sd_bus_message_read(reply, "h", &received) >= 0)
-        lock = fcntl(received, F_DUPFD_CLOEXEC, 0);  // the received descriptor is closed with the message
+        lock = fcntl(received, F_DUPFD_CLOEXEC, 0);  // a copy: the message closes its own descriptor
     sd_bus_message_unref(reply);
     return lock;
 }

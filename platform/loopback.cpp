@@ -79,8 +79,8 @@ bool doesKernelAnswer() {
     return isFound;
 }
 
-// Does the same as askKernel(), but reads the kernel's lists of all sockets. A socket of IPv6 can serve 127.0.0.1, too.
-// Its address then ends with the four bytes of the IPv4 address.
+// Does the same as askKernel(), but reads the kernel's lists of all sockets. An IPv6 socket can serve 127.0.0.1, too.
+// Its address ends with the IPv4 address, so only the ends are compared.
 Socket findInLists(quint16 localPort, quint16 remotePort) {
     const auto listed = [](uint address, quint16 port) {
         return QString::asprintf("%08X:%04X", address, port).toLatin1();
@@ -117,8 +117,8 @@ bool loopback::isTrustedCaller(quint16 ownPort, quint16 callersPort) {
 }
 
 bool loopback::isTrustedListener(quint16 ownPort, quint16 listenersPort) {
-    // If nobody listens at a port, the system may choose the same port for the connecting end. The socket is then
-    // connected to itself.
+    // The system may give the connecting end the very port to which it connects. Then the socket is connected to
+    // itself, and no process listens there.
     if (ownPort == listenersPort) return false;
     const Socket accepted = receiverAt(listenersPort, ownPort);
     return accepted.number ? accepted.isTrusted() : hasTrustedListener(listenersPort);

@@ -5,8 +5,8 @@
 
 namespace loopback {
 
-// Both functions return whether a trusted process has the other end of an open connection, which is named by its two
-// ports. If a caller has already closed its end, its user is unknown, and isTrustedCaller() returns false.
+// Both functions return whether the process at the other end of a connection is trusted. The two ports tell which
+// connection is meant. If a caller has closed its end, its user is unknown, and isTrustedCaller() returns false.
 bool isTrustedCaller(quint16 ownPort, quint16 callersPort);
 bool isTrustedListener(quint16 ownPort, quint16 listenersPort);
 

@@ -18,7 +18,7 @@ QString pciName(const QByteArray& names, const QByteArray& vendor, const QByteAr
     const QByteArray deviceMark = "\n\t" + device + "  ";
     for (int line = names.indexOf('\n', vendorLine + 1); line >= 0; line = names.indexOf('\n', line + 1)) {
         const char next = line + 1 < names.size() ? names[line + 1] : '\0';
-        if (next != '\t' && next != '#') break;  // the next vendor
+        if (next != '\t' && next != '#') break;  // the next vendor begins: the device isn't in the list
         if (names.mid(line, deviceMark.size()) == deviceMark)
             return QString::fromUtf8(vendorName + ' ' + restOfLine(line + deviceMark.size()));
     }

@@ -47,10 +47,9 @@ bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
         return false;
     }
     if (errno != EPERM && errno != EOPNOTSUPP && errno != ENOSYS) return false;
-    // The file system has no links either, as on many USB sticks. So this looks for the target first and then renames.
-    // Such a file system often ignores upper and lower case, also in names of folders. So two threads may move files to
-    // paths that look different but are the same. The later file must not replace the earlier one, so only one thread
-    // at a time does this.
+    // The file system has no links either, as on many USB sticks. So this checks that the target is free, then renames.
+    // Only one thread at a time does this: otherwise two could find the same target free, and one file would be lost.
+    // There is one lock for all paths, because "A" and "a" are often the same name on such a file system.
     static std::mutex oneAtATime;
     const std::lock_guard<std::mutex> lock(oneAtATime);
     if (access(to.constData(), F_OK) == 0) {
@@ -163,7 +162,7 @@ bool replaceFolder(const QString& from, const QString& to) {
     if (errno != EINVAL) return false;
     // This file system can't exchange two names, so the old folder is first renamed.
     const QByteArray aside = target + ".replaced";
-    // A folder with this name may be left from a process that was killed here, and would stop rename().
+    // A process that was killed here may have left a folder with this name, which would make rename() fail.
     QDir(QFile::decodeName(aside)).removeRecursively();
     if (rename(target.constData(), aside.constData()) != 0) return false;
     if (rename(source.constData(), target.constData()) != 0) {

@@ -11,9 +11,9 @@
 // So whatever happens, either the old or the new target is there.
 bool moveFile(const QString& from, const QString& to, bool replace);
 
-// Replaces the file `to` by `from`, which lies in the same folder and is already written through to the disk. `mayGo`
-// receives the current path of the old file and decides whether it may be deleted, because another program may have
-// just changed it. If it may not, this returns false, and both files stay as they were.
+// Replaces the file `to` by `from`, which lies in the same folder and is already written through to the disk. Before
+// the old file is deleted, mayGo() gets its current path and can check whether another program has just changed it. If
+// mayGo() returns false, so does this function, and both files stay as they were.
 bool replaceFile(const QString& from, const QString& to, const std::function<bool(const QString&)>& mayGo);
 
 // Renames a damaged file, so that what is still readable in it isn't lost. Returns the new path, or an empty text if

@@ -19,7 +19,7 @@ static_assert(Word::is_always_lock_free && sizeof(Word) == sizeof(quint32), "sha
 
 void wake(Word* word, int waiters) { syscall(SYS_futex, word, FUTEX_WAKE, waiters, nullptr, nullptr, 0); }
 
-// Sleeps while the word has this value, at most until the deadline. Returns false if the system refuses to wait.
+// Sleeps while `*word` equals `value`, at most until the deadline. Returns false if the system refuses to wait.
 bool sleepWhile(Word* word, quint32 value, const QDeadlineTimer& deadline) {
     timespec left{};
     if (!deadline.isForever()) {
@@ -61,7 +61,7 @@ bool NamedEvent::set() {
 void NamedEvent::interrupt() {
     interrupted = true;
     if (!state) return;
-    state->fetch_add(oneChange);  // a thread that has just read `interrupted` as false can't fall asleep now
+    state->fetch_add(oneChange);  // else a thread that has just read `interrupted` as false would still fall asleep
     wake(state, INT_MAX);
 }
 
@@ -71,7 +71,7 @@ NamedEvent::Wait NamedEvent::wait(int timeoutMs) {
     while (true) {
         quint32 seen = state->load();
         if (interrupted) {
-            wake(state, 1);  // wakes another thread, because set() may have woken only this one
+            wake(state, 1);  // set() may have woken only this thread, so another one has to receive the event
             return Wait::Interrupted;
         }
         if (seen & isSet) {

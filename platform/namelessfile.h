@@ -1,12 +1,13 @@
 #pragma once
 // A file that gets its name only when it is complete. So other programs never see half of it, and nothing is left if
-// the process is killed. It also saves time with many files: each of them changes the folder only once, and the system
-// lets only one thread at a time change a folder.
+// the process is killed. It also saves time with many files: the folder isn't changed for a temporary name first, and
+// only one thread at a time can change a folder.
 #include <QString>
 
 class NamelessFile {
 public:
-    explicit NamelessFile(const QString& folder);  // the file gets the permissions that are usual in this folder
+    explicit NamelessFile(
+        const QString& folder);  // creates a file in the folder, with the usual permissions of new files there
     ~NamelessFile();
     Q_DISABLE_COPY(NamelessFile)
 

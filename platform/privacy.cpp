@@ -22,7 +22,7 @@
 namespace {
 
 constexpr mode_t ForOthers = S_IRWXG | S_IRWXO;
-constexpr int MostNames = 1000;  // so many names are tried if the wanted one is taken
+constexpr int MostNames = 1000;  // how many names are tried at most if the wanted one is taken
 
 // Reads the facts of a file or folder. For a link, it reads those of the link itself.
 bool look(const QByteArray& path, struct stat& facts) { return lstat(path.constData(), &facts) == 0; }
@@ -53,9 +53,10 @@ bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
     return !isOfFoldersOwner && !wouldOwnNewFiles(facts.st_uid, above);
 }
 
-// Opens a path part by part, and notes whether another user's link leads out of its folder. Each part is opened from
-// the folder before it, and not by its full path. Otherwise another user could replace a folder by a link after it was
-// checked.
+// Opens a path. isLedAway() then tells whether a link of another user has led out of the folder where it lies.
+//
+// A path with links is opened folder by folder, each from the one before it. So nobody can replace a folder by a link
+// after it was checked.
 class JudgedWay {
 public:
     int open(int from, const QByteArray& path, int flags) {
@@ -119,8 +120,8 @@ private:
             if (error != ELOOP && error != ENOTDIR) return -1;
             m_links++;
             const Descriptor link(file >= 0 ? file : openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-            // If this isn't a link, another program may have just replaced the link, so the loop tries again. If it is
-            // a file where the path needs a folder, all tries fail, and the error is ENOTDIR.
+            // If `link` isn't a link, the loop tries again: another program may have replaced the link just now. But if
+            // a file lies where the path needs a folder, every try fails, in the end with ENOTDIR.
             if (isLink(link.number)) return follow(folder, name, link.number, flags);
         }
         errno = error;
@@ -203,8 +204,8 @@ QByteArray makeOwnFolder(const QByteArray& wanted) {
     const auto isOurs = [&facts] {
         return S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() && !(facts.st_mode & ForOthers);
     };
-    // All processes of this user must find the same folder. So first look for one that exists, also with a number:
-    // another user may have had the wanted name when it was created.
+    // All processes of this user must find the same folder, also if its name has a number. So this looks for an
+    // existing folder under all names before it creates one.
     for (int number = 0; number < MostNames; ++number)
         if (look(nameOf(number), facts) && isOurs()) return nameOf(number);
     for (int number = 0; number < MostNames; ++number) {
@@ -258,7 +259,8 @@ bool makeMissingFolder(const QString& path) {
     return mkdir(QFile::encodeName(folder.filePath()).constData(), S_IRWXU) == 0 || QFileInfo(path).isDir();
 }
 
-// If the folder has a list of permissions for new files, this creates a file for a moment and copies its permissions.
+// If the folder has a list of permissions for new files, only the system knows what they result in. So this creates
+// another file for a moment and copies the permissions of that file.
 void makeUsual(const QFile& file) {
     const QByteArray folder = folderOf(QFile::encodeName(file.fileName()));
     mode_t permissions = usualPermissions();
@@ -282,7 +284,7 @@ void makeLike(const QFile& file, const QString& replaced) {
     bool isLike = ours.st_gid == theirs.st_gid || fchown(file.handle(), uid_t(-1), theirs.st_gid) == 0;
     QByteArray list(int(qMax<ssize_t>(getxattr(name.constData(), List, nullptr, 0), 0)), 0);
     if (list.isEmpty())
-        fremovexattr(file.handle(), List);  // the new file may have got a list from its folder
+        fremovexattr(file.handle(), List);  // the new file may have got such rights from its folder
     else
         isLike = isLike && getxattr(name.constData(), List, list.data(), size_t(list.size())) == list.size() &&
                  fsetxattr(file.handle(), List, list.constData(), size_t(list.size()), 0) == 0;

@@ -14,18 +14,18 @@ bool isSomebodyElses(const QString& path);
 // it to a place where they can read it. Links that belong to root are always followed.
 int openByOwnLinks(const QString& path, int flags);
 
-// Returns whether the open file, which this program has created, has the same owner as the file at `path`. Also true if
-// nothing is there. Unlike isSomebodyElses(), this doesn't accept files of the folder's owner.
+// Returns whether the open file `own` has the same owner as what lies at `path`, or nothing lies there. This is
+// stricter than isSomebodyElses(), which also accepts files of the folder's owner.
 bool hasSameOwner(const QFile& own, const QString& path);
 
-// Returns a path for a file of this program. That is the wanted path, unless a link, a folder, another user's file or a
-// write-protected file has it. Then a number is put before the name. As long as those files stay, the result is the
-// same each time.
+// Returns a path for a file of this program: the wanted one, unless it leads to a link, a folder, another user's file
+// or a write-protected file. Then a number is put before the file's name. Later calls return the same path, as long as
+// nothing changes there.
 QString ownFileName(const QString& path);
 
-// Creates or finds a folder that only this user can use, in a place where every user may create folders. Its name is
-// the wanted one. If something else has this name, such as another user's folder, a number is put behind it. Returns an
-// empty text if there can't be such a folder.
+// Returns a folder that only this user can use, and creates it if it is missing. It may lie where every user can create
+// folders: if another user's folder, for example, has the wanted name, a number is put behind the name. Returns an
+// empty text if no such folder can be created.
 QByteArray makeOwnFolder(const QByteArray& wanted);
 
 // Opens a file to read and write it. Fails if the path names a link. If the file is new, only this user can use it,
@@ -44,5 +44,5 @@ void makeUsual(const QFile& file);
 // Gives an open file the permissions and the group of a file that it is going to replace. If it can't have that group,
 // its own group gets only the rights that everybody has.
 void makeLike(const QFile& file, const QString& replaced);
-// Returns the permissions with which a new file has to be created in the folder, so that it has the usual ones at once.
+// Returns the permissions to pass to open(), so that a new file in this folder gets the same as other new files there.
 int usualPermissions(const QString& folder);

@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
-extern "C" {  // the header of glibc 2.36 lacks this
+extern "C" {  // in glibc 2.36, this header doesn't declare its functions as C
 #include <sys/pidfd.h>
 }
 
@@ -65,7 +65,7 @@ bool hasOwnSettings(qint64 id) {
             if (variable.startsWith(name)) return QFile::decodeName(variable.mid(name.size()));
         return QString();
     };
-    if (environment.size() < 2) return true;  // the process is just starting and has no environment yet
+    if (environment.size() < 2) return true;  // a process that is just starting has no environment yet: assume yes
     QString folder = valueOf("XDG_CONFIG_HOME=");
     if (folder.isEmpty()) folder = QDir::cleanPath(valueOf("HOME=")) + "/.config";
     return folder == QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
@@ -108,10 +108,11 @@ bool readWhole(int file, void* to, size_t size) {
     return got == ssize_t(size);
 }
 
-// startProcess() calls this in a new process, which is a copy of this one with a single thread. Other threads may have
-// held locks when the copy was made, even that of malloc(). So this function must not call anything that needs a lock.
-// It forks once more and runs the program in the second process, so that nobody here has to wait for its end. The id of
-// that process is written to `report`. A 0 follows if the program can't be run.
+// startProcess() calls this in a forked copy of this process. Other threads may have held locks when the copy was made,
+// even that of malloc(). So this function must not call anything that needs a lock.
+//
+// The program runs in a second copy, so that nobody has to wait for its end. The id of that copy is written to
+// `report`, and then a 0 if the program can't be run.
 [[noreturn]] void becomeProgram(char* const* words, int report) {
     setsid();
     if (fork() != 0) _exit(0);
@@ -119,9 +120,8 @@ bool readWhole(int file, void* to, size_t size) {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     signal(SIGPIPE, SIG_DFL);
-    // The started program must not inherit this program's output: another program that reads it would wait until both
-    // have ended. It must not inherit files, locks and ports either, because it would keep them after this program has
-    // ended.
+    // The started program must not inherit this program's output: a reader of the output would have to wait until the
+    // started program ends, too. Nor must it inherit files, locks and ports, which it would keep too long.
     const int nothing = open("/dev/null", O_RDWR);
     for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, standard);
     const bool isReady = close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0;
@@ -154,7 +154,7 @@ qint64 startProcess(const QString& program, const QStringList& arguments) {
     if (parent == 0) becomeProgram(pointers.data(), report[1]);
     close(report[1]);
     pid_t id = 0, told;
-    while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;  // a 0 after the id reports a failure
+    while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;  // the last one counts: 0 after a failure
     close(report[0]);
     while (parent > 0 && waitpid(parent, nullptr, 0) < 0 && errno == EINTR) continue;
     return id;

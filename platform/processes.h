@@ -22,10 +22,10 @@ ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitiv
 // when this process ends. The caller doesn't have to wait for it.
 qint64 startProcess(const QString& program, const QStringList& arguments);
 
-// runProgram() runs a program without a shell, waits for its end and returns its exit code. `output` receives what it
-// writes, also its error messages, in UTF-8. The result is NotFinished if the program can't be started or crashes. If
-// it takes too long, or writes more than 16 MiB of output, it is killed, and the result is NotFinished, too. No file
-// that the program writes can grow beyond `largestFile` bytes.
+// runProgram() runs a program without a shell, waits for its end and returns its exit code. `output` receives all that
+// it writes, also its error messages, in UTF-8. The program is killed if it takes too long or writes more than 16 MiB
+// of output. Then the result is NotFinished, as after a crash or if the program can't be started. No file that the
+// program writes can grow beyond `largestFile` bytes.
 struct ProgramLimits {
     int milliseconds;
     qint64 largestFile;

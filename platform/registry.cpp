@@ -21,7 +21,7 @@ QString storeFolder() {
 }
 QString storePath() { return storeFolder() + "/registry.json"; }
 
-// Key paths may be written with or without a closing backslash.
+// Removes backslashes at the end of a key, so that "A\B\" is the same key as "A\B".
 QString normal(QString key) {
     while (key.endsWith('\\')) key.chop(1);
     return key;

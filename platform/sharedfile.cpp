@@ -28,9 +28,8 @@ QByteArray asFileName(const QString& name) {
     return encoded.size() <= longestName ? encoded : hashed(encoded);
 }
 
-// Locks the file as one of its users. All of them hold a shared lock while they have the file open. If a process can
-// lock it exclusively when joining, it is the first, and empties the file: a killed process may have left something in
-// it. If it can do so when leaving, it is the last, and removes the file.
+// Every SharedFile holds a shared lock on its file. So an exclusive lock succeeds only if nobody else has the file
+// open. Then join() empties the file, because a killed process may have left something in it.
 bool join(int file) {
     const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
     if (isFirst && ftruncate(file, 0) != 0) return false;
@@ -100,11 +99,11 @@ SharedFile::~SharedFile() {
 }
 
 void SharedFile::leave() const {
-    // Removes the file, unless another process has it open: then the first lock fails. If the file is already gone, its
-    // path may belong to a newer one, which must stay.
+    // Removes the file if nobody else has it open: only then can it be locked exclusively. If another process has
+    // removed it already, its path may lead to a newer file, which must stay.
     if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {
         unlink(path.constData());
-        rmdir(folder.constData());  // fails while the folder has other files
+        rmdir(folder.constData());  // succeeds only if the folder is empty
     }
-    flock(file, LOCK_UN);  // another process may have opened the file just before, and waits for the lock
+    flock(file, LOCK_UN);  // a process that has just opened the file may be waiting for its lock
 }

@@ -16,6 +16,6 @@ public:
     bool read(QString& text) const;
 
 private:
-    mutable std::mutex mutex;  // for threads that share this object; the file's lock only keeps out other objects
+    mutable std::mutex mutex;  // for threads that use the same object: the file's lock can't keep them apart
     const SharedFile file;
 };

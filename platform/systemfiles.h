@@ -8,7 +8,7 @@ QByteArray readSystemFile(const QString& path);
 // Returns the number after a label, as in "MemTotal:  123 kB", or -1 if the label is missing.
 qint64 kilobytesIn(const QByteArray& text, const char* label);
 
-// Puts a folder before every path that readSystemFile() reads, so that tests can have a /proc and /sys of their own. An
-// empty text ends that. No other thread may run during this call.
+// Makes readSystemFile() read below this folder, so that tests can have a /proc and /sys of their own. With an empty
+// text it reads the real files again. No other thread may run during this call.
 void setSystemRoot(const QString& folder);
 QString systemPath(const QString& path);

@@ -10,7 +10,8 @@ namespace tcpstream {
 
 constexpr qint64 Ended = -2;  // the peer won't send more, or the file is at its end
 
-// Returns a new handle for the socket, prepared for the functions below, or -1 if the system refuses one.
+// Returns a copy of the socket's handle, prepared for the functions below, or -1 if the system refuses one. The caller
+// may close the original.
 int takeOver(qintptr socket);
 void close(int socket);
 

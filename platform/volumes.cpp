@@ -44,7 +44,7 @@ bool readVolumeSpace(const QString& path, VolumeSpace& space) {
 QString volumeRoot(const QString& path) {
     const QVector<Mount> all = mounts();
     const Mount* mount = mountOf(all, QFileInfo(existingPart(path)).canonicalFilePath());
-    if (!mount) return "/";  // a process in a chroot may not see the mount that it lies on
+    if (!mount) return "/";  // in a chroot, the list may lack the mount that holds "/"
     // A volume can be mounted in several folders; the first of them stands for all.
     for (const Mount& other : all)
         if (other.device == mount->device) return other.point;

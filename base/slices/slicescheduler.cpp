@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-// Uploads have so many slots for their slices, and downloads as many. The service limits the speed of each connection,
-// so a fast network needs many slots. More would burden the service.
+// The number of slots for uploads, and also for downloads. The service limits the speed of each connection, so a fast
+// network needs many slots. But more than these would burden the service.
 constexpr int slotsOfADirection = 16;
 
 // Never destroyed: transfers may still be running while the process exits.

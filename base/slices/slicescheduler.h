@@ -5,9 +5,8 @@
 // A file without a running slice may always start one, even if all slots are taken, so that every file makes progress.
 // Further slots go to the file that has the fewest, among those that want more.
 //
-// Any thread may call any member. The scheduler has no thread of its own: most members call updateConcurrency() of the
-// tasks that may start slices. So don't hold a lock that updateConcurrency() needs when you call them.
-// tryAcquireSlice() doesn't do this and may be called with any lock held.
+// Any thread may call the scheduler. All its functions but tryAcquireSlice() may call updateConcurrency() of any file.
+// So the caller must not hold a lock that updateConcurrency() needs.
 #include <condition_variable>
 #include <mutex>
 #include <vector>
@@ -47,14 +46,14 @@ private:
         int running = 0;
         bool waiting = false;  // was refused a slot and still wants one
         bool offered = false;  // updateConcurrency() was called after the refusal
-        int calls = 0;         // running and due calls of updateConcurrency(); unregisterTask() waits for them
+        int calls = 0;         // calls of updateConcurrency() that run or will soon; unregisterTask() waits for them
     };
     using Lock = std::unique_lock<std::mutex>;
 
-    // The caller of these holds `mutex`.
+    // The caller of these functions holds `mutex`.
     Member* find(ISliceTask* task);
     bool mayStart(const Member& member) const;
-    void offerSlots(Lock& lock);              // to every task that waits for a slot and may have one
+    void offerSlots(Lock& lock);              // tells every task that waits for a slot and may have one
     void call(Lock& lock, ISliceTask* task);  // calls updateConcurrency(), and unlocks the mutex meanwhile
 
     const int capacity;  // the number of slots

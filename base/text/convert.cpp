@@ -26,8 +26,8 @@ QString DateTimeToUtcString(const QDateTime& time) { return time.toUTC().toStrin
 
 QString DateTimeToCompactString(const QDateTime& time) { return QLocale::c().toString(time, "yyyyMMddHHmmss"); }
 
-// Lists from the service have several times for each file. Qt's own parser would take longer for them than everything
-// else takes for the list. So this parses by hand.
+// Doesn't use Qt's parser, which is slow: a list from the service has several times for each file, and parsing them
+// would take longer than everything else.
 QDateTime fromCompactString(const QString& text) {
     const auto isDigit = [](QChar c) { return c >= '0' && c <= '9'; };
     if (text.size() != 14 || !std::all_of(text.begin(), text.end(), isDigit)) return {};

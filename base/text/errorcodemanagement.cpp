@@ -13,7 +13,7 @@
 namespace {
 using namespace result;
 
-// What an error makes impossible, from the mildest to the hardest. Each value includes those before it.
+// What an error makes impossible. Each value includes the ones above it.
 enum Ends {
     Nothing,  // the next try may succeed
     Tries,    // another try fails, too, until something changes, such as the file or its name
@@ -32,12 +32,12 @@ enum class Kind {
     ForgottenUpload,  // after a request to continue an upload: the service no longer knows it
     LoginEnded,       // the login has ended; the library may be able to log in again by itself
     LoginMissing,     // the user has to log in or open the safe box
-    Unreachable,      // no connection or no answer
+    Unreachable,      // no connection, no answer, or too many files open in this process
     OfMachine,        // comes from this library, although its number looks like one of the service
 };
 
 struct Meaning {
-    const char* text;  // null: the user gets a general text with the code, and the service's message
+    const char* text;  // for the user; null: they see a general text with the code, and the service's message
     Ends ends;
     Kind kind;
     std::initializer_list<qint64> codes;
@@ -69,8 +69,8 @@ const Meaning meanings[] = {
      Task,
      Kind::Other,
      {ParentNameInvalid}},
-    // An upload that fails with this code has lost its target folder. If only the file to replace is gone, the upload
-    // creates a new one.
+    // If an upload fails with this code, its target folder is gone. If only the file to replace is gone, the upload
+    // doesn't fail, but creates a new file.
     {textOfGoneTarget, Upload, Kind::Unknown, {UnknownFile}},
     {nullptr, Upload, Kind::Other, {1000001}},
 
@@ -259,7 +259,7 @@ qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCo
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    // What the service doesn't find is the file itself in a download, but the target folder in an upload.
+    // For a download, isUnknown() means that the file is gone. For an upload, its target folder is gone.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);

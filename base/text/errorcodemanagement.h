@@ -24,11 +24,10 @@ bool isUnknown(qint64 code);
 // True if the same request would fail again. The task may still go on with another request: for example, a folder that
 // the service doesn't know can be created again.
 bool isLasting(qint64 code);
-// For the answer to a request that continues an upload: true if the service no longer knows this upload.
+// True if the service no longer knows an upload. Only for codes that answer a request about that upload.
 bool isForgottenUpload(qint64 code);
-// True if the service itself has refused the request. False if the network, the login or the local disk is the reason.
-// There are exceptions: codes of the classic API below 1000000 give false, and some codes of this library for names and
-// paths give true, such as LocalPathTooLong.
+// True if the service has refused the request for another reason than the login. Exceptions: codes of the classic API
+// below 1000000 give false, and some codes of this library for names and paths give true, such as LocalPathTooLong.
 bool isOfService(qint64 code);
 
 // True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next
@@ -47,11 +46,12 @@ bool isFinalParentError(qint64 code);  // the error of the folder above the task
 bool isTooDeep(qint64 code);
 CLOUD_API bool isForbiddenName(qint64 code);
 CLOUD_API bool isInvalidName(qint64 code);
-// On the mounted drive, a file fails if its folder has failed. Turns the folder's error code into the file's.
+// Returns the error that a file on the mounted drive gets if its folder has failed with this code.
 qint64 ofFileBelow(qint64 code);
 
-// The service has two codes for a file above the account's size limit: isOverSizeCode() is true for them. There is also
-// one for each VIP level from 0 to 3: overSizeCode() returns it. Other levels get that of level 0.
+// isOverSizeCode() returns true for the service's two codes for a file above the account's size limit. The host gets
+// another code instead, which depends on the account's VIP level (0 to 3): overSizeCode() returns it. For other levels,
+// overSizeCode() returns the code of level 0.
 bool isOverSizeCode(qint64 code);
 bool hasOverSizeCode(int vipLevel);
 qint64 overSizeCode(int vipLevel);
@@ -65,8 +65,8 @@ CLOUD_API QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeTyp
 // CloudErrorDescription() shows this message to the user.
 CLOUD_API void rememberServiceReason(qint64 code, const QString& reason);
 
-// Returns the code for a reason that the service gives as text. If the text is a number, this is the code. Otherwise it
-// is the code of a known message, or else 1. Returns 0 only if the reason is empty.
+// Returns the code for an error text of the service: 0 if it is empty, the number itself if it is a number, the code of
+// a message that the library knows, or else 1.
 CLOUD_API qint64 getErrCode(const QString& reason);
 
 // Searches an answer for a known message and returns its code, or 0. isCatalog: the request was about a folder.

@@ -37,7 +37,7 @@ Kind kindOf(const QString& name) {
 }
 
 QString maskedAs(Kind kind, const QString& value) {
-    if (value.isEmpty()) return value;  // the log may show that a value is missing
+    if (value.isEmpty()) return value;  // stays empty, so that the log shows that the value is missing
     return kind == Kind::Secret ? Masked : AccountDesensitization(value);
 }
 
@@ -166,7 +166,7 @@ QString withoutHeldSecrets(const QString& text) {
     return QString::fromStdString(line);
 }
 
-// Returns the beginning of a long text, cut at the end of a word. If an account were cut in half, it would no longer be
+// Returns the beginning of a long text, cut at the end of a word. Half a phone number, for example, wouldn't be
 // recognised and masked.
 QString beginningOf(const QString& text) {
     static const QString separators = " \t\r\n\"',;&<>{}[]%";
@@ -232,7 +232,7 @@ void holdSecret(SecretOf owner, const QString& secret) { HeldSecrets::instance()
 
 void maskHeldSecrets(std::string& line) {
     static constexpr char mask[] = "***";
-    const auto secrets = HeldSecrets::instance().texts();  // keeps this list while another thread replaces it
+    const auto secrets = HeldSecrets::instance().texts();  // keeps the list alive if another thread replaces it
     for (const std::string& secret : *secrets)
         for (size_t at = line.find(secret); at != std::string::npos; at = line.find(secret, at + strlen(mask)))
             line.replace(at, secret.size(), mask);

@@ -5,8 +5,8 @@
 // - Accounts keep only their first and last characters.
 // - Everything after the "?" of a URL is hidden.
 //
-// The functions find these values by the names before them, in JSON, XML, headers and forms, also if one contains
-// another. If a name is doubtful, its value is masked. The results are only for reading, because percent codes are
+// The functions find these values by the names before them, in JSON, XML, headers and forms, also if one of these
+// formats contains another. In doubt, they mask a value. The results are only for reading, because percent codes are
 // decoded, too.
 //
 // In addition, every log line masks the secrets that holdSecret() has registered, also where no name stands before
@@ -24,6 +24,6 @@ CLOUD_API QString headersForLog(const QMap<QString, QString>& headers);
 CLOUD_API QString bodyForLog(const QString& body);  // for any text from outside; also shortens long ones
 CLOUD_API QString urlForLog(const QString& url);
 
-enum class SecretOf { Login, Settings };  // all secrets of settings are kept, but only the newest of logins
+enum class SecretOf { Login, Settings };  // old secrets of logins are forgotten, those of settings never
 CLOUD_API void holdSecret(SecretOf owner, const QString& secret);
 CLOUD_API void maskHeldSecrets(std::string& line);  // takes UTF-8; the log calls this for each line

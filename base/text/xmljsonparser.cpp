@@ -21,7 +21,7 @@ struct Element {
             return;
         }
         QVariantList list = place.type() == QVariant::List ? place.toList() : QVariantList{place};
-        place.clear();  // otherwise it would share the list, and appending would copy the whole list each time
+        place.clear();  // otherwise `list` would share its data with `place`, and the next line would copy them all
         list << value;
         place = list;
     }

@@ -29,7 +29,7 @@ public:
     Item findFolder(const QString& path) const;
     Item makeFolders(const QString& path) const;
     // If `to` is an existing folder, moves the item into it. Otherwise `to` becomes the item's path. Throws a Failure
-    // if something else has the new path already.
+    // if something has the new path already.
     void move(const QString& from, const QString& to) const;
 
     // ---- What each space does in its own way

@@ -20,13 +20,13 @@ namespace AccountLogin {
 struct CLOUD_API AccountData {
     QString userName;   // the account's name at the service
     QString loginName;  // what the user typed to log in
-    QString password;   // for loginAccount(); after a login it is only kept in test environments, for web pages
+    QString password;   // for loginAccount(); then empty, except in test environments, where web pages need it
     QString token;      // empty while not logged in
     // AccountManager gives each login its own number; 0: none. A token can't tell logins apart, because the service may
     // give the same one again.
     quint64 loginId = 0;
     QString deviceId;
-    int noticeId = 0;         // the service's number of the user, which the host and its pages use
+    int noticeId = 0;         // the user's number at the service; the host's pages name an account by it
     QAtomicInt needLogin{1};  // 1: the login is missing or no longer valid
     int cutoverStatus = 0;
     int belongsPlatform = 0;

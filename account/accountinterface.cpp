@@ -131,8 +131,8 @@ public:
             if (!underWay.outcome.valid()) logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
         }
         if (underWay.outcome.valid()) {
-            // The host is told about a refused token on the thread that logs in again. If it asks for the same login
-            // there, the thread would wait for itself.
+            // This thread may be the one that is logging in: during a login, the host can be told of a refused token,
+            // and its hook may ask for the same login. The thread would wait for itself.
             if (underWay.thread == std::this_thread::get_id())
                 return Outcome::failure(AccountLogin::LoginFailed, "the account is being logged in");
             while (isUseless && underWay.outcome.wait_for(std::chrono::seconds(1)) != std::future_status::ready)
@@ -189,8 +189,8 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     known.userId = data["userId"].toInt(-1);
     READ_MEMBERS(data, known, vipLevel, uploadSizeLimitMib);
     if (!manager->storeLogin(known, kind, action)) {
-        // A newer login or logout has begun meanwhile. If the user has clicked twice, the second click has logged the
-        // same account in, and the first one succeeds, too.
+        // A newer login or logout has begun meanwhile. If the newer login was for the same account, for example because
+        // the user has clicked twice, this one succeeds, too.
         const QString& account = known.record.userName;
         AccountData stored;
         if (kind == LoginKind::SignIn && manager->checkAccountNotChanged(account) &&

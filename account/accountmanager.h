@@ -13,7 +13,7 @@
 
 enum class LoginKind {
     SignIn,        // the user logs in: the account becomes the current one
-    WithPassword,  // another login with a password: the account becomes the current one only if nobody is logged in
+    WithPassword,  // with a password, but without signsIn: the account becomes the current one only if there is none
     Repeated,      // by the library, with the remembered password; ignored if the account isn't known any more
 };
 
@@ -39,12 +39,13 @@ public:
     // Ends a login whose token the service has refused; a newer login isn't touched. Returns true only to the first
     // caller, so that the host is told once. During a logout, it always returns false.
     bool endLogin(const QString& account, quint64 loginId);
-    // Call this when the library couldn't repeat a login that endLogin() has ended. Returns true only to the first
-    // caller, who then tells the host that the user must log in again.
+    // After endLogin(), the library tries to log in again by itself. Call this if that fails. Returns true only to the
+    // first caller, who then tells the host that the user must log in.
     bool takeExpiry(const QString& account);
-    // Call these two before and after the request that logs the user out at the service. From beginLogout() on, the
-    // library doesn't repeat the login. The user isn't told that it has expired, unless the logout fails. The account
-    // stays known, and the current one, until deleteLoginAccount() forgets it.
+    // Call beginLogout() before the request that logs the user out at the service, and endLogout() after it.
+    // beginLogout() forgets the password, so the library can't log in again by itself. If the login expires before
+    // endLogout(), the host isn't told, unless the logout fails. The account stays the current one until
+    // deleteLoginAccount() forgets it.
     void beginLogout(const QString& account);
     // `isDone` says whether the service has logged the user out. A newer login isn't touched.
     void endLogout(const QString& account, quint64 loginId, bool isDone);
@@ -52,8 +53,8 @@ public:
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const { return current(&Known::userId); }  // -1: unknown
     void setCurrentUserID(int id);
-    // Returns the user's id, or -1 if it is unknown. For an account that has never logged in here it is the current
-    // user's id, because a host may have its own name for the current account.
+    // Returns the user's id, or -1 if it is unknown. For a name that has never logged in here, returns the current
+    // user's id, because the host may have a name of its own for the current account.
     int userIdOf(const QString& account) const;
     QString getUserDomainId() const { return current(&Record::userDomainId); }
     void setUserDomainId(const QString& id) { setCurrent(&Record::userDomainId, id); }
@@ -70,8 +71,8 @@ public:
     void setUserVipLevel(int level) { setCurrent(&Known::vipLevel, level); }
     int getUserUploadSizeLimit() const { return current(&Known::uploadSizeLimitMib); }  // MiB, 0 or less: no limit
     QString getMountHashAlgorithm() const { return current(&Record::mountHashAlgorithm); }
-    // Reads what the service's hash query needs: the user id and the name of the algorithm. `name` stays as it is if
-    // the account has no algorithm of its own.
+    // Sets `userId` to the account's domain id, and `name` to its hash algorithm for the mounted drive. If the account
+    // has no algorithm of its own, `name` stays as it is.
     void getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const;
 
     // Sizes in MiB, but those of the mounted drive in bytes; -1 while unknown.
@@ -89,12 +90,12 @@ public:
     void setMountDiskTotalSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::total, size); }
     void setMountDiskFreeSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::free, size); }
 
-    // Stores the session of the open safe box; an empty id closes the safe box. A logout ends the session, but it stays
-    // if the login is only renewed. If the account has no login and no password to renew it, this returns false and
-    // stores no session.
+    // Stores the session of the open safe box; an empty id closes the safe box. If the library logs the account in
+    // again, the session stays; a logout ends it. Returns false and stores no session if the account has no login and
+    // the library can't log it in again.
     bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
-    // Returns the session of the safe box, also while the login is being renewed. If there is none, as after a restart,
-    // it returns `kept`, the session that a transfer has stored. After a logout, `kept` isn't used any more.
+    // Returns the session of the safe box. If none is known, as after a restart, returns `kept`, the session that a
+    // transfer has stored. But if the account has logged out since the restart, returns an empty text then.
     QString safeBoxSession(const QString& account, const QString& kept = {}) const;
 
 protected:
@@ -115,14 +116,15 @@ private:
     // Numbers logins and logouts in the order in which they begin, and returns the number of a new login. So the last
     // one wins, even if the service answers an earlier one later.
     quint64 beginAction();
-    // Stores a login. Facts that it lacks are filled in from the account's login before it. Returns false and stores
-    // nothing if the login is outdated, for example because the account has logged out since `action`.
+    // Stores a login. Facts that it lacks are filled in from the account's login before it. `action` is the login's
+    // number from beginAction(). Returns false and stores nothing if the login is outdated, for
+    // example because the account has logged out since.
     bool storeLogin(Known& login, LoginKind kind, quint64 action);
     bool isOutdated(const AccountLogin::AccountData& login, LoginKind kind, quint64 action) const;
     QString passwordOf(const QString& account) const;
     void forgetPassword(const QString& account, const QString& refused);
 
-    // The functions below read and write a fact of the current account. `fact` is the member that has it.
+    // These functions read and write a fact about the current account. `fact` points to the member for it.
     const Known& currentEntry() const;  // the caller holds `lock` while it uses the result
     template <class Fact>
     Fact current(Fact Known::*fact) const {
@@ -154,10 +156,10 @@ private:
 
     mutable QReadWriteLock lock;  // guards everything below
     QString currentAccount;
-    QMap<QString, Known> accounts;  // by name; the empty name has what is set while nobody is logged in
+    QMap<QString, Known> accounts;  // by name; under the empty name: what is set while nobody is logged in
     quint64 latestAction = 0;
     quint64 signIn = 0;  // number of the login or setCurrentAccount() that chose the current account
-    // Number of each account's last logout. The empty name stands for a logout while nobody was logged in. It cancels
-    // all logins that had begun before.
+    // Number of each account's last logout, by name. A logout while nobody was logged in is stored under the empty
+    // name, and cancels all logins that had begun before it.
     QMap<QString, quint64> logouts;
 };

@@ -12,7 +12,7 @@
 
 struct CLOUD_API NetConfigValues {
     int environment = 0;        // 0: production; 22: test service at testUrl; 11, 33: test services at fixedTestUrl
-    int secondEnvironment = 0;  // if not 0 while environment is 0: the test service logs the user in to web pages
+    int secondEnvironment = 0;  // if not 0, the test service logs the user in to web pages, even in production
     bool checkConnectivity = true;
 
     // Values for the headers of requests. The service recognises this installation by its device id. It can be any
@@ -25,11 +25,11 @@ struct CLOUD_API NetConfigValues {
     QString classicUrl, pdsUrl, testUrl, fixedTestUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
     QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl,
         partnerUrl, searchUrl;
-    QString searchTestUrl;  // search of the test service; unlike the others, with its path
-    // addresses that are only used to test whether the service can be reached
+    QString searchTestUrl;  // address of the search at the test service, including its path
+    // Addresses that are only used to test whether the service can be reached.
     QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;
     QString recycleBinPage, changePasswordPage, webHomePage;
-    QString customerServiceUrl, shareUrl;  // web pages that log the user in
+    QString customerServiceUrl, shareUrl;  // web pages there open with the user logged in
     // More hosts to which pages may send requests with the user's login. They are separated by commas. ".example.com"
     // means every host below example.com.
     QString loginHosts;
@@ -39,18 +39,18 @@ struct CLOUD_API NetConfigValues {
 
     // Secrets. If one is missing, the requests that need it fail. None is ever logged. The two keys of the presence
     // service must match presenceClientId, and partnerAppKey must match partnerAppSecret.
-    QByteArray initialisationVector;  // 16 bytes
+    QByteArray initialisationVector;  // 16 bytes, for AES encryption
     QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
     // Two secrets of 16 characters. They sign the requests to the configuration centre and to the skin service, and
     // encrypt the account's name for the skin service.
     QString clientKey, clientTestKey;
     QString webSignInKey, webSignInTestKey;
     QString logServiceKey, partnerAppKey, partnerAppSecret;
-    // safeBoxKey (32 characters) and safeBoxVector (16 characters) encrypt the safe box's password. safeBoxKey is sent
-    // with it, encrypted with the service's public key (Base64).
+    // The safe box's password is encrypted with safeBoxKey (32 characters) and safeBoxVector (16 characters). The
+    // service also gets safeBoxKey, encrypted with its public key (Base64).
     QString safeBoxKey, safeBoxVector, safeBoxPublicKey;
-    // The password of the local databases: existing ones can't be opened with another. The two keys encrypt texts for
-    // the service.
+    // The password of the local databases. With another one, existing databases can't be opened. The two keys below it
+    // encrypt texts for the service.
     QString databasePassword = QStringLiteral("Wexmoral_574");
     QString firstPasswordKey = QStringLiteral("Qm7TzRp2VwLd9NsE");
     QString secondPasswordKey = QStringLiteral("Hb4KyFc8XgPj3WtU");

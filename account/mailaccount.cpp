@@ -56,7 +56,7 @@ void MailAccount::remember(int id, const QString& account) {
     SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
         QVector<MailAccount> accounts;
         for (const MailAccount& known : read(stored))
-            // The new entry replaces all with the same account or the same id, because an account can get another id.
+            // Drop older entries with this account or this id, so that each is in the list only once.
             if (known.account != account && known.id != id) accounts.append(known);
         accounts.append({id, account});
         return write(accounts);

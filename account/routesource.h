@@ -2,8 +2,8 @@
 // A port: a later room installs the function that asks the service for an account's routes, because the login can't
 // send such a request itself. Until then, askRoutes() returns false.
 //
-// The function is called after every login, and again later while the account has no routes. The thread that needs the
-// login calls it and holds no lock. It returns false if the service didn't tell the routes. The account then keeps its
+// The function is called after every login. If the account has no routes then, it is called again later. The calling
+// thread holds no lock. If the service didn't tell the routes, the function returns false, and the account keeps its
 // old ones.
 #include <functional>
 

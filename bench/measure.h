@@ -8,7 +8,7 @@
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
-extern "C" {  // glibc 2.36 lacks this in the header below
+extern "C" {  // the header below lacks `extern "C"` in glibc 2.36
 #include <sys/pidfd.h>
 }
 

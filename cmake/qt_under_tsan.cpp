@@ -26,7 +26,7 @@ Function original(const char* symbol) {
 }
 #define ORIGINAL(result, symbol, ...) static const auto qt = original<result (*)(__VA_ARGS__)>(symbol)
 
-// These functions tell the sanitizer that a QMutex is a mutex. So it also reports two that are locked in
+// These functions tell the sanitizer when a QMutex is locked. So it also reports if threads lock two mutexes in
 // different orders.
 unsigned kindOf(const QMutex* mutex) { return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0; }
 
@@ -172,8 +172,8 @@ bool QThreadPool::waitForDone(int timeout) {
     return acquiredIf(qt(this, timeout), this);
 }
 
-// Qt's own operator releases the old text inside Qt. There the sanitizer doesn't see how Qt counts the users of a text,
-// and would report a race with a thread that has used it before.
+// Here the destructor of `copy` releases the old text. Qt's own operator would do that inside Qt. There the sanitizer
+// doesn't see how Qt counts the users of a text, and would report a race with a thread that has used it before.
 QString& QString::operator=(const QString& other) noexcept {
     QString copy(other);
     swap(copy);
@@ -204,8 +204,8 @@ bool QObject::event(QEvent* event) {
     return qt(this, event);
 }
 
-// std::timed_mutex waits with pthread_mutex_clocklock(), which the compiler's sanitizer doesn't know. It knows
-// pthread_mutex_timedlock(), so that is called instead.
+// std::timed_mutex waits with pthread_mutex_clocklock(). The compiler's sanitizer doesn't know this function and would
+// report races. So this calls pthread_mutex_timedlock() instead, which the sanitizer knows.
 extern "C"
     __attribute__((visibility("default")))  // so that cloudcore's shared library calls this one, too
     int
@@ -252,8 +252,8 @@ __tsan_default_suppressions() {
            "called_from_lib:libQt5Core.so\n";
 }
 
-// The sanitizer doesn't see the lock of Qt's table of types. Sockets would add these two types on any thread, so they
-// are added here, before another thread starts.
+// Qt's sockets add these two types to Qt's table of types, on any thread. The sanitizer doesn't see the lock of this
+// table and would report a race. So the types are added here, before another thread starts.
 [[maybe_unused]] static const int socketTypes[] = {qRegisterMetaType<QSocketDescriptor>(),
                                                    qRegisterMetaType<QSocketNotifier::Type>()};
 

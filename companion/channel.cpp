@@ -8,8 +8,8 @@
 
 #include "companion/remote.h"
 
-// The program that loads this library declares these two interfaces again. Both must have the same functions in the
-// same order, because a virtual function is found by its position.
+// The program that loads this library has its own copy of these two interfaces. The functions must stand in the same
+// order in both copies, because a virtual function is found by its position.
 struct IRequestNotify {
     virtual void OnRequest(const std::string& requestId, const std::wstring& message) = 0;
 };
@@ -75,6 +75,6 @@ private:
 
 extern "C" __attribute__((visibility("default"))) void CreateIpcInterface(IpcChannel** channel,
                                                                           IRequestNotify* notify) {
-    static std::list<Relay> relays;  // each is kept until the process ends, as the host may use it so long
+    static std::list<Relay> relays;  // never removed, as the host may use them until the process ends
     *channel = &relays.emplace_back(notify);
 }

@@ -1,6 +1,6 @@
 #pragma once
-// Plays a program beside the host, such as the sync folder. It answers the host's messages and remembers them. If the
-// Link has names for that, it also publishes its port and signals that it is ready.
+// Plays a program beside the host, such as the sync folder. It answers the host's messages and remembers them. The
+// sync folder and the backup disk also publish their port, and signal that they are ready.
 //
 // It refuses messages that have the wrong form. So tests find the library's mistakes. With the classes in
 // companion/remote.h a test can tell it to answer wrongly, late or not at all, to end, or to send a message to the

@@ -7,8 +7,8 @@
 #include <stdexcept>
 
 namespace companion {
-// The port of a companion that has ended stays published while the host runs. If another program listens there now, it
-// may never answer.
+// How long process() waits for an answer. The published port may be that of a companion that has ended. If another
+// program listens there now, it may never answer.
 constexpr int PatienceWithStrangersMs = 5000;
 
 static QByteArray asText(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }

@@ -19,7 +19,7 @@ public:
     void say(const QByteArray& word, const QByteArray& answer) const { meet({word, Manner::Says, answer}); }
     void fallSilent(const QByteArray& word = {}) const { meet({word, Manner::IsSilent}); }
 
-    // Lets the companion send a message to the host. Returns the host's answer, or null if none comes in this time.
+    // Lets the companion send a message to the host. Returns the host's answer, or null after patienceMs without one.
     QByteArray push(const QByteArray& word, const QByteArray& body, int patienceMs = 60000) const;
     QByteArray push(const QByteArray& word, const QJsonObject& body) const;
 
@@ -34,7 +34,7 @@ public:
     void tellHostPort(quint16 host) const { ask("host", {{"port", host}}); }
 
 protected:
-    static constexpr int LongestMs = 120000;  // the machine may be busy
+    static constexpr int LongestMs = 120000;  // longest wait for a companion; the machine may be busy
     Remote() = default;
     QJsonObject ask(const QByteArray& word, const QJsonObject& wish, int patienceMs = LongestMs) const;
     quint16 port = 0;

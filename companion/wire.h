@@ -30,7 +30,7 @@ std::optional<QByteArray> receive(const Socket&);  // nothing if the connection 
 bool send(const Socket&, const QByteArray& message, std::optional<quint32> count = {});
 
 // Sends a question to a port of this machine and returns the answer. Returns nothing if nobody listens there, or if no
-// answer comes in this time.
+// answer comes within patienceMs.
 std::optional<QByteArray> ask(quint16 port, const QByteArray& question, int patienceMs);
 
 // Listens on a port of its own and serves each connection on a thread of its own.

@@ -9,7 +9,7 @@
 
 ClassicDrive::Item ClassicDrive::root() const {
     const Item root = PersonalDrive::root();
-    // The root's id in the classic API. The PDS API makes folders below this id, too.
+    // The root's id in the classic API. makeFolder() uses the PDS API, which accepts this id as well.
     root->setsid("00019700101000000001");
     return root;
 }
@@ -29,14 +29,14 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
     });
 }
 
-// Looks up the name only for files that lie in `folder` itself. On this drive the files in its sub-folders have tasks,
-// too. They aren't in the listing of `folder`, so this returns the name in their record.
+// Looks up the name only for files that lie in `folder` itself. On this drive each file of an uploaded folder has a
+// task of its own. These files aren't in the listing of `folder`, so this returns the name in their record.
 QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
 }
 
-// Returns whether the classic tree has the account. Otherwise it can't list the account's transfers. The login adds the
-// account, unless the local disk is full.
+// Returns whether the classic tree has the account, so that it can list the account's transfers. The login adds the
+// account, but this fails if the local disk is full.
 static bool canKeepTransfers() { return classictasks::user() != -1; }
 
 int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {

@@ -41,7 +41,7 @@ void showSpaces(const Options&, const QStringList&) {
     terminal::print(QStringLiteral("%1 of %2 free").arg(readable(disk.free), readable(disk.total)));
 }
 
-// ---- Its files
+// ---- Files in the cloud
 
 QString timeOf(const CloudFileBase& item) { return item.getupdateTime().toString("yyyy-MM-dd hh:mm"); }
 
@@ -174,13 +174,13 @@ QJsonObject askForTransfers(const Options& options, const QStringList& words, st
         logIn(options);
         try {
             own.emplace();
-            // Without the list nobody knows what hasn't arrived. It must not seem that all is well, because the user
-            // may then remove the local files.
+            // If the list of transfers can't be read, say so. An empty list would look as if all files had arrived, and
+            // the user might delete the local ones.
             if (!CloudDiskDb::instance()->isOpen())
                 throw Failure{Failure::General,
                               "The list of transfers can't be read. The log says why, unless the disk is full."};
             answer = own->command(words);
-        } catch (const Workplace::Taken&) {  // during the login, another process has begun to transfer
+        } catch (const Workplace::Taken&) {  // another process has begun to transfer meanwhile: ask that one
             answer = Workplace::ask(accountOf(options), words);
             if (answer.isEmpty()) throw;
         }

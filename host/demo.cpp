@@ -83,7 +83,7 @@ public:
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
         QObject::connect(&timer, &QTimer::timeout, [this] {
             const int cuts = this->service.connectionsEnded();
-            if (cuts == cutsBefore) return;  // wait for the next cut, as slow transfers need their addresses longer
+            if (cuts == cutsBefore) return;  // no new cut: keep the addresses, as slow transfers need them longer
             cutsBefore = cuts;
             this->service.expireAddresses();
             ++expiries;

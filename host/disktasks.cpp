@@ -22,8 +22,8 @@ CloudMountCache& drive() { return *CloudMountCache::instance(); }
 template <class Key>
 using Lists = QMap<int, QVector<Key>>;  // keys of tasks by the list in which the library shows them (tasklist::Kind)
 
-// Adds the task's key to the lists in which the command has to find it. "clear" is only for tasks that have ended or
-// failed.
+// Adds the task's key to `lists`, for each list of the library to which the command has to be sent. "clear" is only for
+// tasks that have ended or failed.
 template <class Key>
 void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
     const bool isOver = !TaskKeeper::isLeft(task), hasFailed = TaskKeeper::hasFailed(task);

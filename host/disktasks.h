@@ -3,7 +3,7 @@
 // both.
 #include "host/taskkeeper.h"
 
-// The tasks of the disk. The state of a folder's task also tells how the tasks below it are.
+// The tasks of the disk. The task of a top folder also shows the state of the files in it.
 class DiskTasks : public TaskKeeper {
 public:
     Kind kind() const override { return Disk; }

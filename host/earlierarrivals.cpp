@@ -4,8 +4,8 @@
 
 using Item = RemoteDrive::Item;
 
-// The status alone doesn't tell whether a file has arrived. It may have changed since, because the user has cleared the
-// list, or because the file waits again after an interrupted upload. Then status2 still tells it.
+// Looks at status2, too, because a file that has arrived may have lost the status "finished" since: the user has
+// cleared the list of transfers, or the file waits again after an interrupted upload.
 void EarlierArrivals::note(const Task& folder) {
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
         if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))

@@ -13,15 +13,15 @@ public:
     // Notes which files of the folder have arrived. Call this before the upload goes on. Afterwards files that were
     // changed on this machine wait again, and their tasks no longer tell that they had arrived.
     void note(const Task& folder);
-    // Lets findDeleted() look for the noted files. Call this when the upload has gone on, with the folder's current
-    // record.
+    // Lets findDeleted() look for the noted files. Call this after the request that lets the upload go on, with the
+    // folder's current record.
     void add(const Task& folder);
     bool isEmpty() const { return files.isEmpty(); }
     // Returns the local paths of the files that aren't in the cloud any more. If a whole folder was deleted, its path
     // stands for everything in it. `target` is the cloud folder of the upload.
     //
-    // Lists each folder in the cloud once, which may be thousands. Calls `between` in between, so that the caller can
-    // do other work meanwhile. Throws a Failure if a folder can't be listed.
+    // Lists each folder in the cloud once, which may be thousands. Calls `between` each time, so that the caller can do
+    // other work meanwhile. Throws a Failure if a folder can't be listed.
     QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target,
                             const std::function<void()>& between) const;
 

@@ -27,5 +27,5 @@ struct Failure {
 // Throws a Failure unless the result is a success.
 void require(qint64 result, const QString& about);
 // Does the same for a request that changes something. If no usable answer has come, the message warns that the service
-// may have made the change all the same.
+// may nevertheless have made the change.
 void requireChange(qint64 result, const QString& about);

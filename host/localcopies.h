@@ -5,8 +5,9 @@
 
 namespace localcopies {
 bool isTaken(const QString& path);  // true if anything has this path, even a link that leads nowhere
-// Returns the name of a local file in the folder that has the same content. Looks at the name in the cloud, then at
-// this name with a number, and so on. Returns an empty text at the first free name, or if the cloud tells no digest.
+// Looks in the local folder for a copy of the file: under the file's own name, then under this name with a number, and
+// so on, up to the first free name. Returns the copy's name. Returns an empty text if there is none, or if the cloud
+// tells no digest.
 QString findSame(const CloudFile& file, const QString& folder);
 // Returns the name for a download: the file's own name or the first one with a number that is free. A name also counts
 // as free if an earlier download of the same file has it and nobody has changed that copy.

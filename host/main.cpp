@@ -51,8 +51,9 @@ void printNotifications() {
     installHostHooks(hooks);
 }
 
-// Refuses a word that looks like an option but is also the name of a file here. For "put *" the shell puts in all
-// names. If one of them is "-h", the program would print its help, end with success and upload nothing.
+// Refuses a word that looks like an option but is also the name of a file here. For example, the shell replaces the "*"
+// of "put *" by the names of all files. If a file is called "-h", the program would only print its help, and the user
+// might believe that all files were uploaded.
 void refuseFilesLikeOptions(const QStringList& words) {
     for (const QString& word : words) {
         if (word == "--") return;

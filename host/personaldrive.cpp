@@ -50,7 +50,7 @@ QString PersonalDrive::nameAtService(const CloudFileBase& sent, const Item& fold
     return RemoteDrive::nameAtService(sent, folder);
 }
 
-// ---- Changing
+// ---- Changes to files and folders
 
 PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString& name) const {
     CloudNetUploadRequestPDSParam request;

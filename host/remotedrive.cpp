@@ -77,7 +77,7 @@ QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder
         if (!namesOfSent.contains(id))
             for (const Item& item : list(folder)) namesOfSent[item->getsid()] = item->getname();
     } catch (const Failure&) {
-        // The file has arrived, even if the service can't list the folder now. So use the name that it had here.
+        // The file has arrived, even if the service can't list the folder now. So use the name in its record.
     }
     return namesOfSent.value(id, sent.getname());
 }
@@ -127,13 +127,13 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
     if (name != item->getname() && !canRename())
         throw Failure{Failure::General, "What is in this space keeps its name: " + item->getname()};
     if (folder->getsid() != parent->getsid()) moveInto(item, folder);
-    // Renames by the id, not by the path. In the new folder something else may have the old name. Then the
-    // move has given the item another name.
+    // Renames by the id, not by the path: if the new folder already had something with the item's old name, the
+    // service has given the item another name.
     if (name != item->getname()) rename(item, folder, name);
 }
 
 void RemoteDrive::waitForEnd(const Question& ask, const QString& about) {
-    constexpr int MostUnanswered = 5;  // gives up after so many failed questions in a row
+    constexpr int MostUnanswered = 5;  // failed questions in a row, after which this gives up
     for (int unanswered = 0;; waitForService()) {
         qint64 result = net::Failed;
         const Progress task = ask(result);

@@ -28,13 +28,14 @@ public:
     Item find(const QString& path) const;
     Item findFolder(const QString& path) const;
     Item makeFolders(const QString& path) const;
-    // Moves an item into the folder `to`, or gives it the new path `to`. Throws a Failure if that name is taken.
+    // If `to` is an existing folder, moves the item into it. Otherwise `to` becomes the item's path. Throws a Failure
+    // if something has the new path already.
     void move(const QString& from, const QString& to) const;
 
     // ---- What each space does in its own way
     virtual Item root() const = 0;
     virtual QVector<Item> list(const Item& folder) const = 0;
-    virtual Item makeFolder(const Item& parent, const QString& name) const = 0;  // returns an existing one, too
+    virtual Item makeFolder(const Item& parent, const QString& name) const = 0;  // or returns the existing one
     virtual void moveInto(const Item& item, const Item& folder) const = 0;
     virtual void rename(const Item& item, const Item& parent, const QString& name) const = 0;
     virtual bool canRename() const { return true; }
@@ -65,9 +66,9 @@ protected:
     using Page = std::function<QVector<Item>(const CloudRange& range, int& total)>;
     static QVector<Item> listInPages(const Item& folder, int pageSize, const Page& tell);
 
-    // The service copies and moves in the background. waitForEnd() asks how far it is until that has ended. A question
-    // may fail although the service goes on with its work, so one failure isn't the end. Otherwise the user would
-    // repeat the command and have everything twice.
+    // The service copies and moves in the background. waitForEnd() asks again and again whether it has finished. If a
+    // question fails, the service may still be working. So waitForEnd() doesn't give up at once: the user would repeat
+    // the command and have everything twice.
     enum class Progress { Unknown, Running, Ended };
     using Question = std::function<Progress(qint64& result)>;
     static void waitForEnd(const Question& ask, const QString& about);

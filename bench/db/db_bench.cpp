@@ -38,7 +38,8 @@ void check(bool good, const char* what) {
     std::exit(1);
 }
 
-// Every second task is a child of the folder "root". Nearly all tasks wait (status 3).
+// Every second task is a child of the folder "root". All tasks wait (status 3), but every thousandth has one of
+// `statuses`.
 CloudFileBasePtr makeTask(int i) {
     static const int statuses[] = {1, 3, 15, 2};
     const bool isChild = i % 2 == 0;

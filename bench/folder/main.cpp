@@ -237,7 +237,8 @@ private:
     }
 
     void check(const std::string& name) {
-        if (!job.isDownload && name == "curl --parallel") return;  // the service makes no files of what curl uploads
+        // curl only sends the bytes. The service makes no files of them that could be checked.
+        if (!job.isDownload && name == "curl --parallel") return;
         const FileTree wanted = localTree(source);
         const FileTree found = job.isDownload     ? localTree(target + "/files")
                                : name == "rclone" ? localTree(received())
@@ -314,7 +315,8 @@ int main(int count, char** arguments) try {
 
     const int rounds = words.value(0).toInt() > 0 ? words.takeFirst().toInt() : 3;
     endCleanlyWhenInterrupted();
-    // Removing a Line deletes its files. Lines with thousands of small files stay until the end, see isTidied().
+    // Removing a Line deletes its files. Lines with thousands of small files stay until the end, because their deletion
+    // would slow the next measurement down.
     std::list<Line> lines;
     for (const Job& job : Jobs) {
         const bool isWanted = std::all_of(words.begin(), words.end(),

@@ -100,18 +100,18 @@ CloudFileBasePtr makeFile(int i, const QString& root, int operType) {
     return file;
 }
 
-// ---- lines ----
+// ---- the first table: tasks of the disk ----
 
 struct Line {
     const char* name;
-    double limit;  // microseconds, 0: none
+    double limit;  // microseconds; 0: no limit
     double ours, plain;
     double ratio() const { return ours / std::max(plain, 0.001); }
 };
 using Lines = std::vector<Line>;
 
 // Measures the lines of the first table. The tasks are a folder that is uploaded and one that is downloaded, each with
-// this many files.
+// `count` files.
 class Folders {
 public:
     explicit Folders(int count) : m_count(count) {
@@ -316,10 +316,10 @@ private:
     Lines m_lines;
 };
 
-// ---- the stores side by side ----
+// ---- the second table: the stores of the three drives ----
 
-// Measures, on a thread of its own, the longest time that another thread has to wait: to read a task, to lock a
-// database, or until a row is written. end() returns it in milliseconds. Other programs can make it longer.
+// Measures how long other threads have to wait while the main thread works: to read a task, to lock a database, or
+// until a row is written. end() returns the longest wait in milliseconds. Other programs can make it longer.
 class Waiting {
 public:
     double end() {
@@ -330,7 +330,7 @@ public:
 
 private:
     void ask() {
-        // Its row is written below. None of the stores has this task.
+        // Used below to write a row. None of the stores has this task.
         const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);
         const std::function<void()> steps[] = {
             [] { book().at(QString()); },
@@ -361,8 +361,8 @@ private:
     std::thread m_thread{[this] { ask(); }};
 };
 
-// Measures the second table. The disk has one folder with this many files. The classic tree and the mounted drive have
-// as many single files that wait, and as many that are finished.
+// Measures the second table. The disk has one folder with `count` files. The classic tree and the mounted drive each
+// have `count` waiting and `count` finished files, which lie in no folder task.
 class Stores {
 public:
     explicit Stores(int count) : m_count(count) {}

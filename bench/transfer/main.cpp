@@ -3,8 +3,8 @@
 // less.
 //
 // In most lines of the output a download has ended when its bytes are in the file. In lines with "kept" the library
-// also checks the hash, if it does so for files of this size, forces the bytes to the local disk and gives the file its
-// final name. There the other programs' files are checked and forced to the disk with the system's tools.
+// also checks the hash (of files up to 100 MiB), forces the bytes to the local disk and gives the file its final name.
+// For the other programs, the system's tools check the hash and force the bytes to the disk.
 //
 //     bench_transfer [ROUNDS] [WORD...]     with words it only measures the lines that contain all of them
 #include <QCoreApplication>
@@ -186,7 +186,7 @@ const std::vector<Job>& jobs() {
                 made.push_back({true, size, files, 1, isSecure});
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
-                if (size < 100 * MiB) continue;  // has fewer slices than the job below has connections
+                if (size < 100 * MiB) continue;  // a small file has fewer slices than the next job has connections
                 made.push_back({false, size, files, Sliced, isSecure});
             }
         }

@@ -4,7 +4,7 @@
 
 enum class Way { Plain, Kept, KeptWithCheckpoints, SlowDisk };
 
-// A job with this number of connections uploads its files in slices, with UploaderManager.
+// If a job has this number of connections, UploaderManager uploads its files in slices.
 constexpr int Sliced = 16;
 constexpr qint64 SlowDiskRate = 500LL << 20;  // bytes per second that the disk of Way::SlowDisk writes
 

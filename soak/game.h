@@ -42,7 +42,7 @@ private:
         bool isLeftAlone = false, isTouched = false;
         bool hasNamesakes = false;  // items may arrive under other names, so the user doesn't change them
         QStringList history;
-        bool isWritten = true;  // false: the local disk was full, so its tasks may have no rows
+        bool isWritten = true;  // false: requested while the local disk was full, so the tasks may have no rows
     };
 
     // ---- what the user does, and what happens to the transfers ----
@@ -58,13 +58,14 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    void logOut();  // with a sanitizer up to five times, because the library gives up after ten seconds
+    // With a sanitizer, tries up to five times: the library is slower then, and a logout fails after ten seconds.
+    void logOut();
     void kill();
     void changeFile();
     void removeFile();
     void renameFile();
     void trouble();
-    void syncFolder();  // starts this companion, disturbs it or ends it
+    void syncFolder();  // starts, disturbs or ends the sync folder's stand-in
     void backupDisk();
     void startBackupDisk();
     void fillDisk();
@@ -151,12 +152,12 @@ private:
     std::unique_ptr<companion::Program> m_syncFolder;
     std::optional<companion::Remote> m_backupDisk;
     bool m_isDiskFull = false;
-    QElapsedTimer m_sinceRoom;  // since the disk was last full
+    QElapsedTimer m_sinceRoom;  // since the local disk was last full
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;
     Shelves m_shelves;
     Expected m_local;
-    int m_firstKib = 0;           // memory of the player's process after its first round
+    int m_firstKib = 0;           // memory of the process with the library, after its first round
     QMap<QString, int> m_counts;  // how often each action was taken in this round
 };

@@ -39,7 +39,7 @@ struct Node {
 enum class Conflict {
     Refuse,   // nothing is added; the caller gets the existing one
     Rename,   // the new one gets a number in its name
-    Replace,  // an existing file gets the new content, and the old one becomes a revision; for folders like Rename
+    Replace,  // an existing file gets the new content, and the old one becomes a revision; a folder gets a number
 };
 
 struct Added {

@@ -257,7 +257,7 @@ void Game::Days::expectRelative() {
     note("a relative will write " + path);
     const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
         drive.put(path, 1000, text);
-        // Ask only after put(). Otherwise the upload could write another version between the question and put().
+        // former() tells which version put() has replaced. The upload may have written it only a moment before.
         const std::string former = drive.former(path);
         (*edits)->append({former, drive.tree().at(path.toStdString())});
     };
@@ -327,7 +327,7 @@ void Game::Days::click(Click click, const QJsonArray& places) {
                          {"paths", places}});
 }
 
-// Waits until nothing moves any more. Starts paused and failed transfers again, up to three times.
+// Waits until no transfer of the folder runs or waits. Starts paused and failed ones again, up to three times.
 void Game::Days::awaitEvening() {
     QElapsedTimer clock;
     clock.start();
@@ -381,8 +381,8 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // The classic tree offers each file again, and the service only recognises files that it has under the same name. If
-    // it has added a number to a file's name, each further upload of the folder adds a copy.
+    // The classic tree uploads unchanged files again, too. The service notices this only if the file has the same name
+    // there. If the service has added a number to the name, each upload of the folder adds another copy.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))

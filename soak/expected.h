@@ -7,8 +7,8 @@
 
 #include "service/drive.h"
 
-// Returns the path, and the paths that an item may get instead if its name is taken, such as "a(1).txt". `gap` stands
-// before the "(".
+// Returns the path, and the paths that an item may get instead if its name is taken, such as "a(1).txt". `gap` is the
+// text before the "(": a space for downloads.
 std::vector<std::string> namesOf(const std::string& path, const std::string& gap = {});
 
 // Returns the part of `all` that lies at the path `name` and below it. The returned paths begin after `name`.

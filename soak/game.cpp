@@ -229,7 +229,7 @@ QJsonObject Game::downloadOf(const Wish& wish, const QStringList& paths, const Q
     return download;
 }
 
-// Describes an item as a page does in its requests.
+// Describes an item as the host's pages do in their requests.
 QJsonObject Game::itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path) {
     const Drive& drive = shelf.drive;
     const FileTree all = drive.tree();
@@ -388,7 +388,7 @@ void Game::kill() {
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }
-    // A real disk is still full. Otherwise fillDisk() has only limited the size of the process's files, and that is over.
+    // fillDisk() fills a real disk, or limits the size of the process's files. A new process has no such limit.
     m_isDiskFull = m_isDiskFull && m_disk.isReal();
     // The kill may lose tasks whose rows couldn't be written yet, also those of the account that isn't logged in.
     for (const auto& wish : m_wishes) {

@@ -37,7 +37,7 @@ private:
         QStringList names;   // the requested items, relative to the folder that they lie in
         std::string place;   // the folder where they must arrive, such as "box/"; empty: at the top
         QStringList inside;  // relative paths of all files and folders in the request
-        // isLeftAlone: the user no longer changes its files, and stops them at most by "stop all".
+        // isLeftAlone: the user no longer changes or stops its files, except by "stop all".
         // isTouched: something in one of its folders was stopped or changed, so nobody knows exactly what must arrive.
         bool isLeftAlone = false, isTouched = false;
         bool hasNamesakes = false;  // items may arrive under other names, so the user doesn't change them
@@ -118,7 +118,7 @@ private:
     static QString accountName(int account);
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
-    static QString store(const Wish& wish);   // the service's folder from which the wish is downloaded
+    static QString store(const Wish& wish);   // the folder at the service with the wish's files
     QJsonObject command(const Space& space);  // what all requests to this space have in common
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
@@ -138,8 +138,8 @@ private:
     QString folder(const Wish& wish) const;               // the wish's local folder
     // Writes to the file "history", which helps to explain a failure.
     void note(const QString& text, Wish* wish = nullptr);
-    // Returns the names of new items. `make` creates them and what lies in them; a size of -1 stands for a folder. With
-    // isHuge there is a single folder with many files.
+    // Makes up new items and returns their names. Calls `make` for each item and for everything in it; a size of -1
+    // stands for a folder. With isHuge, makes up a single folder with many files.
     QStringList drawItems(bool withFolders, bool isHuge,
                           const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 

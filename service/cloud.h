@@ -5,7 +5,8 @@
 //     Cloud service;                        // has one account: Cloud::Account with Cloud::Password
 //     setExtraCaFile(service.caFile());     // lets the library trust the service's certificates
 //
-// Thread-safe. The destructor closes all connections and deletes all files. A folder that Options name stays.
+// Thread-safe. The destructor closes all connections and deletes the cloud's files. If the caller has set
+// Options::folder, this folder itself stays.
 #include <QByteArray>
 #include <QJsonObject>
 #include <QMap>
@@ -140,7 +141,8 @@ public:
     void cutAfter(qint64 bytes, const Requests& requests = {});
     void resetAfter(qint64 bytes, const Requests& requests = {});
     void stallAfter(qint64 bytes, const Requests& requests = {});
-    void slow(qint64 bytesPerSecond, const Requests& requests = {{}, {}, 1, Requests::Always});  // for each connection
+    // Limits the speed of each connection, not their sum.
+    void slow(qint64 bytesPerSecond, const Requests& requests = {{}, {}, 1, Requests::Always});
     void answerRangeWithWholeFile(const Requests& requests = {{}, {}, 1, Requests::Always});
     int connectionsEnded() const;  // by cutAfter(), resetAfter() and stallAfter() since the last clearFaults()
     void clearFaults();

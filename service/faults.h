@@ -55,7 +55,7 @@ struct Rule {
     int delayMs = 0;                        // for Kind::Delay
     qint64 bytesPerSecond = 0;              // for Kind::Slow
     std::shared_ptr<Budget> budget;         // for Kind::Budget
-    int seen = 0;                           // how many requests have fitted `requests` so far
+    int seen = 0;                           // how many requests have matched `requests` so far
 };
 
 // The faults that one request meets.
@@ -65,7 +65,7 @@ struct Trouble {
     bool answerLost = false;                   // do the work, then close the connection without an answer
     bool isRepeated = false;                   // do the work twice and send the second answer
     int delayMs = 0;                           // close the connection, wait this long, then do the work
-    std::shared_ptr<void> isDelayed;           // set if the request is delayed: Faults::clear() waits for its end
+    std::shared_ptr<void> isDelayed;           // set if the request is delayed, so that Faults::clear() waits for it
     std::vector<std::function<void(Response&)>> changes;
     qint64 bytesPerSecond = 0;
     std::vector<std::shared_ptr<Budget>> budgets;
@@ -81,14 +81,15 @@ public:
     void add(Rule rule);
     void clear();  // also waits until no request is delayed any more
     int connectionsEnded() const;
-    // Returns the faults for this request. Writes those that its handler must carry out into the request.
+    // Returns the faults for this request. Two kinds are stored in the request itself, where its handler finds them: to
+    // refuse it, and to ignore its Range header.
     Trouble meet(Request& request);
 
 private:
     mutable std::mutex mutex;  // guards rules
     std::vector<Rule> rules;
     const std::shared_ptr<void> delays =
-        std::make_shared<char>();  // shared by delayed requests; clear() waits for them
+        std::make_shared<char>();  // each delayed request has a copy; clear() waits until these are gone
 };
 
 }  // namespace cloudservice

@@ -73,8 +73,8 @@ Response Cloud::Running::answer(Request& request) {
 void Cloud::Running::answering(const Request& request, int status) {
     constexpr size_t Kept = 1000;
     std::lock_guard lock(mutex);
-    // A request from before the last forgetRequests() doesn't count. An example is the request of a killed client,
-    // whose end the server notices late.
+    // Don't count a request that arrived before the last forgetRequests(). For example, its client was killed, and the
+    // server notices this only now.
     if (request.period != period) return;
     ++counts[request.path];
     latest.push_back(

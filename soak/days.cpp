@@ -1,5 +1,5 @@
-// A folder is transferred again and again, while users edit at both ends, replace it, and interrupt transfers. No
-// content may be lost that nobody has overwritten, and none may be there too often.
+// Transfers one folder again and again. Meanwhile users edit its files at both ends, put another folder in its place,
+// and interrupt transfers. Afterwards no file may be lost or doubled. Only overwritten versions may be missing.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -95,7 +95,7 @@ Game::Days::Days(Game& game)
       m_name(QString("day by day %1 of").arg(m_wish->number)),
       m_here(game.folder(*m_wish)),
       m_drive(game.shelfOf(*m_wish).drive),
-      // The classic tree doesn't remember what it has downloaded from the safe box, so it may keep the old versions.
+      // The classic tree forgets what it has downloaded from the safe box. So old versions may stay beside new ones.
       m_keepsOld(m_source == Here ? m_wish->space->keepsBoth()
                                   : m_wish->space->entry == ClassicEntry && m_wish->space->type == SafeBoxSpace) {
     m_wish->names = QStringList{m_name};
@@ -207,7 +207,7 @@ void Game::Days::putAnother() {
         if (arrived[content] < count) m_allowed.insert(content);
         count = std::min(count, arrived[content]);
     }
-    allowAll();  // also old versions of files whose new version wasn't uploaded in time
+    allowAll();  // old versions stay at the service if the new ones went away with the folder
     fill();
     need(filesAt(m_source));
 }
@@ -242,11 +242,12 @@ void Game::Days::choose() {
     request["dir"] = folder;
     m_game.ask("download", request);
     const auto former = own.find(path);
-    const int needed = std::max(m_needed[content], 1);  // one is enough if the folder's download has brought it, too
+    // The folder's download may bring the same file. Then one copy is enough, but two are also right.
+    const int needed = std::max(m_needed[content], 1);
     replace({former == own.end() ? std::string() : former->second, content}, true);
     m_needed[content] = needed;
     m_allowed.insert(content);
-    allowAll();  // older versions may stay: the library may have no tasks for them any more
+    allowAll();  // older versions may stay: the library may have forgotten that it has downloaded them
     awaitEvening();
 }
 
@@ -256,7 +257,8 @@ void Game::Days::expectRelative() {
     note("a relative will write " + path);
     const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
         drive.put(path, 1000, text);
-        const std::string former = drive.former(path);  // the upload may have written it just before
+        // former() tells which version put() has replaced. The upload may have written it only a moment before.
+        const std::string former = drive.former(path);
         (*edits)->append({former, drive.tree().at(path.toStdString())});
     };
     m_game.m_service.before({{}, {}, m_random.between(1, 6)}, come);
@@ -266,8 +268,8 @@ void Game::Days::hearOfRelatives() {
     m_game.m_service.clearFaults();
     for (const Edit& edit : m_edits->take()) {
         replace(edit, true);
-        // The other user's file may have taken the name "a.txt", so that ours was uploaded as "a(1).txt". If our folder
-        // has an "a(1).txt" with the same content, one file at the service is enough for both.
+        // Our folder may have two files with the same content, "a.txt" and "a(1).txt". If the other user's file has
+        // taken the name "a.txt", ours is uploaded as "a(1).txt". Then one file at the service is enough for both.
         for (auto& [content, count] : m_needed) {
             if (count > 1) m_allowed.insert(content);
             count = std::min(count, 1);
@@ -295,8 +297,8 @@ void Game::Days::sleep() {
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    // After a change of permissions, the library compares a local file's digest with the one in its task. During a
-    // paused download this is the new version's digest already, so the old version would stay.
+    // Don't change permissions while the download is paused. After such a change, the library compares the old file's
+    // digest with the one in its task, which is the new version's already. So it would keep the old file, too.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }
@@ -325,7 +327,7 @@ void Game::Days::click(Click click, const QJsonArray& places) {
                          {"paths", places}});
 }
 
-// Waits until nothing moves any more. Starts paused and failed transfers again, up to three times.
+// Waits until no transfer of the folder runs or waits. Starts paused and failed ones again, up to three times.
 void Game::Days::awaitEvening() {
     QElapsedTimer clock;
     clock.start();
@@ -379,8 +381,8 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // On the classic tree, an uploaded file is recognised only by its name. So if the file got a number in its name at
-    // the service, it is uploaded again each time.
+    // The classic tree uploads unchanged files again, too. The service notices this only if the file has the same name
+    // there. If the service has added a number to the name, each upload of the folder adds another copy.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))

@@ -7,8 +7,8 @@
 
 #include "service/drive.h"
 
-// Returns the path, and the paths that an item may get instead if its name is taken, such as "a(1).txt". `gap` stands
-// before the "(".
+// Returns the path, and the paths that an item may get instead if its name is taken, such as "a(1).txt". `gap` is the
+// text before the "(": a space for downloads.
 std::vector<std::string> namesOf(const std::string& path, const std::string& gap = {});
 
 // Returns the part of `all` that lies at the path `name` and below it. The returned paths begin after `name`.
@@ -17,20 +17,20 @@ FileTree treeAt(const std::string& name, const FileTree& all);
 class Expected {
 public:
     void want(const std::string& folder, const FileTree& tree);
-    // Everything in `all` whose path begins like this was checked already, and must stay as it is.
+    // Items in `all` whose path has this beginning were checked already. From now on they must stay as they are.
     void accept(const FileTree& all, const QString& beginning);
-    void allow(const std::string& path, const std::string& content);  // this content is right, too
+    void allow(const std::string& path, const std::string& content);  // the file may also have this content
     void mayMiss(const std::string& path);                            // also everything in it
     void mayMissWithFolders(const std::string& path);  // also the folders above it, if nothing else has to be in them
     void mustMiss(const std::string& path);
-    // The file or folder must be complete under one of these names. The paths in `tree` begin after the name.
+    // The file or folder must be complete under one of these names. The paths in `tree` don't include the name.
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
-    // What must lie under the first name may lie under another one instead, or under several.
+    // What must lie at names[0] may lie at another of these names instead, or at several.
     void mayBeDoubled(const std::vector<std::string>& names);
-    // For an item that existed before a transfer: it must stay, with one of these contents, even after mayMiss().
+    // The file existed before a transfer. It must stay and have one of these contents, even if mayMiss() is called.
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // Copies with a number in their name are right, too. For example, the service may carry out a request so late that
-    // the library has already repeated it.
+    // There may also be copies with a number in their names. For example, the library repeats a request that got no
+    // answer, and the service carries out both.
     void allowCopies() { m_mayHaveCopies = true; }
     // Returns one line for each difference.
     QStringList compare(const FileTree& found) const;

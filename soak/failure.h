@@ -1,5 +1,5 @@
 #pragma once
-// Thrown when something is wrong; ends the run.
+// Thrown when something is wrong. Ends the soak test.
 #include <QString>
 
 struct Failure {

@@ -123,7 +123,7 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
     }
     MadeUpItem latest{{}, 0, 0};
     const auto place = [&](MadeUpItem item) {
-        if (item.size > 0 && latest.size > 0 && m_random.percent(5))  // a copy of the file before it
+        if (item.size > 0 && latest.size > 0 && m_random.percent(5))  // the same content as the file before it
             item = {item.path, latest.size, latest.seed};
         if (item.size > 0) latest = item;
         make(item.path, item.size, item.seed);
@@ -142,7 +142,7 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
 
 void Game::upload(bool isHuge) {
     Wish& wish = newWish(Uploads);
-    // The classic tree needs too long for a huge folder.
+    // The classic tree is too slow for a huge folder, so upload this to the personal disk instead.
     if (isHuge && wish.space->entry == ClassicEntry) wish.space = &Spaces.first();
     const QString local = folder(wish);
     QDir().mkpath(local);
@@ -169,7 +169,7 @@ void Game::upload(bool isHuge) {
     request(wish, "upload", uploadOf(wish, wish.names, QString::number(wish.number)));
 }
 
-// The local files aren't changed afterwards, or each space could get another version of them.
+// Uploads the same files to two spaces. Nobody changes them afterwards, or the spaces could get different versions.
 void Game::uploadToTwo() {
     upload(false);
     Wish& first = *m_wishes.back();
@@ -229,7 +229,7 @@ QJsonObject Game::downloadOf(const Wish& wish, const QStringList& paths, const Q
     return download;
 }
 
-// Describes an item as a page does in its requests.
+// Describes an item as the host's pages do in their requests.
 QJsonObject Game::itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path) {
     const Drive& drive = shelf.drive;
     const FileTree all = drive.tree();
@@ -269,8 +269,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
-        // These requests need an answer of the service before they return, so they fail if the service does. For
-        // example, an upload to a group first creates a post there.
+        // These requests wait for an answer of the service, so they can fail because of its faults. For example, an
+        // upload to a group first creates a post there.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
                               (wish.space->type == GroupSpace && wish.list == Uploads);
         if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))
@@ -326,8 +326,8 @@ void Game::clickAll(Click click) {
         awaitObedience(list, page, click);
 }
 
-// This also clears uploads of folders in which every file has failed. Nobody can start these uploads again, so the
-// folders may be missing.
+// This also clears uploads of folders in which every file has failed. Nobody can start them again after that, so these
+// folders may be missing at the service.
 void Game::clearFinished() {
     const QJsonArray before = ask("unfinished")["tasks"].toArray();
     note("clear what is finished");
@@ -343,7 +343,7 @@ void Game::clearFinished() {
     }
 }
 
-// Clears one row on a folder's page of finished files. A file that is still on its way must arrive all the same.
+// Clears one row from a folder's list of finished files. If the file isn't finished yet, the click must not stop it.
 void Game::clearOne() {
     Wish* const wish = anyWish();
     if (!wish) return;
@@ -378,8 +378,8 @@ void Game::kill() {
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    // Without the latest rows, the restarted library doesn't know which files have arrived, and which folders at the
-    // service are its own. So it may upload or make them again. Rows are written soon after the local disk has room.
+    // While the local disk is full, and for some seconds after, rows may be missing. Then the restarted library doesn't
+    // know which files it has uploaded and which folders it has created, and may upload or create them again.
     const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
         if (!lacksRows || wish->list != Uploads) continue;
@@ -388,7 +388,8 @@ void Game::kill() {
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }
-    m_isDiskFull = m_isDiskFull && m_disk.isReal();  // if the disk isn't real, its limit ended with the process
+    // fillDisk() fills a real disk, or limits the size of the process's files. A new process has no such limit.
+    m_isDiskFull = m_isDiskFull && m_disk.isReal();
     // The kill may lose tasks whose rows couldn't be written yet, also those of the account that isn't logged in.
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;
@@ -426,8 +427,8 @@ void Game::changeFile() {
     // A killed process may have left a downloaded file without a row. The library takes it for the user's own, and puts
     // the new version beside it.
     for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
-    // By the classic API, the library can look up a changed safe-box file only in the file's folder. Requests for
-    // single files don't name this folder, so their downloads may fail.
+    // By the classic API, the library finds a changed safe-box file only by the id of its folder. Requests for single
+    // files lack this id, so their downloads may fail.
     const Space& space = *wish->space;
     if (space.entry == ClassicEntry && space.type == SafeBoxSpace && !name.contains('/')) mayMiss(*wish, name);
 }
@@ -454,7 +455,8 @@ void Game::renameFile() {
     Wish* const wish = anyWish(true);
     if (!wish || wish->list != Uploads) return;
     const QString name = m_random.of(wish->inside), fresh = name + "2";
-    if (name.endsWith('/') || !name.contains('/')) return;  // an upload can't find a requested item that was renamed
+    // Only rename files in a requested folder. If the requested item itself were renamed, the upload couldn't find it.
+    if (name.endsWith('/') || !name.contains('/')) return;
     note("rename " + name, wish);
     wish->isTouched = true;
     const QString local = folder(*wish);
@@ -504,8 +506,8 @@ void Game::syncFolder() {
     }
 }
 
-// The library finds the backup disk's process by its name, so it could meet that of another game. Only a game with a
-// process namespace of its own (there its id is 1) uses a backup disk.
+// The library finds the backup disk's process by name. If several soak tests run at a time, it could find that of
+// another test. So only a test with its own process namespace, where its process id is 1, uses a backup disk.
 void Game::backupDisk() {
     const bool isAlone = getpid() == 1;
     const int kind = m_random.below(10);
@@ -530,7 +532,7 @@ void Game::startBackupDisk() {
 void Game::fillDisk() {
     const bool isFull = m_random.percent(60);
     note(isFull ? "the disk is full" : "the disk has room");
-    leaveRoom();  // the disk may still be full from before
+    leaveRoom();  // the local disk may still be full from an earlier call
     m_isDiskFull = isFull;
     if (!isFull) return;
     const int room = m_random.below(m_random.percent(30) ? 64 << 10 : 8 << 20);
@@ -600,8 +602,8 @@ Expected& Game::expectedOf(const Wish& wish) { return wish.list == Downloads ? m
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     const std::string path = wish.place + name.toStdString();
-    // The classic tree creates a downloaded folder when its first file arrives, or if the folder is empty. So if the
-    // files may be missing, their folder may be, too.
+    // If a downloaded folder has files, the classic tree only creates it when the first one arrives. So if the files
+    // may be missing, their folder may be, too.
     const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
     comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
 }

@@ -37,12 +37,12 @@ private:
         QStringList names;   // the requested items, relative to the folder that they lie in
         std::string place;   // the folder where they must arrive, such as "box/"; empty: at the top
         QStringList inside;  // relative paths of all files and folders in the request
-        // isLeftAlone: the user no longer changes its files, and stops them at most by "stop all".
+        // isLeftAlone: the user no longer changes or stops its files, except by "stop all".
         // isTouched: something in one of its folders was stopped or changed, so nobody knows exactly what must arrive.
         bool isLeftAlone = false, isTouched = false;
         bool hasNamesakes = false;  // items may arrive under other names, so the user doesn't change them
         QStringList history;
-        bool isWritten = true;  // false: the local disk was full, so its tasks may have no rows
+        bool isWritten = true;  // false: requested while the local disk was full, so the tasks may have no rows
     };
 
     // ---- what the user does, and what happens to the transfers ----
@@ -58,13 +58,14 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    void logOut();  // with a sanitizer up to five times, because the library gives up after ten seconds
+    // With a sanitizer, tries up to five times: the library is slower then, and a logout fails after ten seconds.
+    void logOut();
     void kill();
     void changeFile();
     void removeFile();
     void renameFile();
     void trouble();
-    void syncFolder();  // starts this companion, disturbs it or ends it
+    void syncFolder();  // starts, disturbs or ends the sync folder's stand-in
     void backupDisk();
     void startBackupDisk();
     void fillDisk();
@@ -117,7 +118,7 @@ private:
     static QString accountName(int account);
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
-    static QString store(const Wish& wish);   // the service's folder from which the wish is downloaded
+    static QString store(const Wish& wish);   // the folder at the service with the wish's files
     QJsonObject command(const Space& space);  // what all requests to this space have in common
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
@@ -137,8 +138,8 @@ private:
     QString folder(const Wish& wish) const;               // the wish's local folder
     // Writes to the file "history", which helps to explain a failure.
     void note(const QString& text, Wish* wish = nullptr);
-    // Returns the names of new items. `make` creates them and what lies in them; a size of -1 stands for a folder. With
-    // isHuge there is a single folder with many files.
+    // Makes up new items and returns their names. Calls `make` for each item and for everything in it; a size of -1
+    // stands for a folder. With isHuge, makes up a single folder with many files.
     QStringList drawItems(bool withFolders, bool isHuge,
                           const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 
@@ -151,12 +152,12 @@ private:
     std::unique_ptr<companion::Program> m_syncFolder;
     std::optional<companion::Remote> m_backupDisk;
     bool m_isDiskFull = false;
-    QElapsedTimer m_sinceRoom;  // since the disk was last full
+    QElapsedTimer m_sinceRoom;  // since the local disk was last full
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;
     Shelves m_shelves;
     Expected m_local;
-    int m_firstKib = 0;           // memory of the player's process after its first round
+    int m_firstKib = 0;           // memory of the process with the library, after its first round
     QMap<QString, int> m_counts;  // how often each action was taken in this round
 };

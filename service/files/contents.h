@@ -30,8 +30,8 @@ private:
         QHash<qint64, QVector<std::weak_ptr<const Content>>> unhashed;  // by size
         QHash<QByteArray, std::weak_ptr<const Content>> byHash;
     };
-    // Guards `kinds`. find() also holds it while it hashes contents: they are in neither map then, and other threads
-    // would miss them.
+    // Guards `kinds`. find() keeps it locked while it hashes contents. Meanwhile these are in neither map, so another
+    // thread couldn't find them.
     std::mutex mutex;
     Kind kinds[3];  // the index is a Digest
 };

@@ -39,7 +39,7 @@ struct Node {
 enum class Conflict {
     Refuse,   // nothing is added; the caller gets the existing one
     Rename,   // the new one gets a number in its name
-    Replace,  // an existing file gets the new content, and the old one becomes a revision; for folders like Rename
+    Replace,  // an existing file gets the new content, and the old one becomes a revision; a folder gets a number
 };
 
 struct Added {
@@ -77,7 +77,7 @@ public:
     };
     struct Part {
         QVector<Node> nodes;
-        std::optional<Place> end;  // place of the last one in `nodes`, if more follow in the folder
+        std::optional<Place> end;  // place of the last node in `nodes`; empty if no more follow in the folder
     };
     Part children(const QString& folderId, const Order& order, const std::optional<Place>& after, int size) const;
     QString path(const QString& id) const;  // without a leading slash

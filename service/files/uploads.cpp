@@ -95,7 +95,7 @@ std::optional<Upload> Uploads::finished(const QString& id) const {
 void Uploads::drop(const QString& id) {
     std::lock_guard lock(mutex);
     if (uploads.value(id).isEnding) return;
-    // Empty if the upload has ended meanwhile, or if its local file couldn't be created.
+    // `file` is empty if the upload has ended already, or if its local file couldn't be created.
     const QString file = uploads.take(id).file;
     if (!file.isEmpty()) QFile::remove(file);
 }

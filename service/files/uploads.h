@@ -32,7 +32,7 @@ struct Upload {
     // checks whether the account may still write there.
     QString community;
     QString fileId, parentId, askedName;
-    QString name;  // askedName, with a number if the folder has that name already
+    QString name;  // askedName, with a number added if this name is taken
     Digest algorithm = Digest::Sha256;
     QByteArray hash, md5;  // as the client has announced them, in upper case; empty if it hasn't
     HashStates states;
@@ -55,10 +55,10 @@ public:
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
     // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash.
-    // The caller creates the file and then calls finish(). If take() or the creation fails, the caller calls fail().
-    // find() returns the upload until one of these two calls, so that clients always find the upload or its file.
+    // The caller creates the file and then calls finish(). Until then, find() still returns the upload, so that clients
+    // always find the upload or its file. If take() or the creation fails, the caller calls fail().
     ContentPtr take(const QString& id);
-    void drop(const QString& id);  // deletes an upload, unless it is ending
+    void drop(const QString& id);  // deletes the upload, unless it is just becoming a file
     void fail(const QString& id);
     // finish() stores which file an upload has become. finished() returns the upload with this file's id, for clients
     // that ask again because they got no answer. While the upload is ending, finished() waits.

@@ -27,7 +27,7 @@ struct Request {
     // Returns false if the body ends too early or if `sink` returns false.
     std::function<bool(const std::function<bool(const char* data, qint64 size)>& sink)> stream;
 
-    // Faults that a test has asked for and that the handler must carry out:
+    // Faults that a test has asked for. The request's handler has to produce them:
     QString refusal, refusalText;  // answer with this result code instead of doing the work
     bool ignoreRange = false;
 

@@ -1,6 +1,6 @@
 #pragma once
 // An HTTP/1.1 server on loopback with a thread for each connection. It reads the requests, gets the answers from a Site
-// and sends them. It also carries out faults that a test has asked for, such as a connection that ends too early.
+// and sends them. It also produces the faults that a test has asked for, such as a connection that ends too early.
 #include <list>
 #include <mutex>
 #include <thread>

@@ -26,7 +26,7 @@ public:
     bool pause(int milliseconds);
     // Closes the connection so that the client still gets everything that was written, even if it is still sending.
     void finish();
-    // Closes the connection at once. What was written is still sent. What the client is still sending is refused.
+    // Closes the connection at once. A client that is still sending may not get everything that was written.
     void close();
     // Closes the connection with a reset. Bytes that are on their way get lost.
     void reset();

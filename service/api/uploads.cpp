@@ -195,7 +195,7 @@ QJsonValue uploadedParts(JsonCall& call) {
 }
 
 QJsonObject completeOne(const JsonCall& call) {
-    // The client may have got no answer to its first request and ask again. Then the file is there already.
+    // A client that got no answer repeats the request. The file is complete then, and only has to be described.
     if (const auto before = call.backend.uploads.finished(call.text("uploadId")))
         if (before->fileId == call.text("fileId")) return describe(call, spaceOf(call).get(before->fileId));
 

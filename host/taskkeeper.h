@@ -35,7 +35,7 @@ public:
 
     // Returns whether the task has failed. On the disk this includes a folder that has ended with failed files in it.
     static bool hasFailed(const Task& task);
-    static bool isLeft(const Task& task);  // the task hasn't ended, or its folder still has to be scanned
+    static bool isLeft(const Task& task);  // it hasn't ended, or is a folder that still has to be scanned
 };
 
 // The tasks of all keepers together.

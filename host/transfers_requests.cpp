@@ -268,9 +268,8 @@ void Transfers::noteFormer(const QString& path) {
     if (const FileStamp there = fileStamp(path); there.exists()) former[path] = there;
 }
 
-// Returns requests for the items that the local folder doesn't have yet. When a file is requested by itself, the
-// library replaces a local file with the same name. So each file gets a name under which it replaces nothing that the
-// user has made or changed.
+// Returns download requests for the items that the local folder doesn't have yet. The library would replace a local
+// file that has the requested name. So each file is requested with a free name (localcopies::chooseName()).
 QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder) {
     // By the id of the file in the cloud: the name of its local copy (present), or the name for its download (names).
     QMap<QString, QString> present, names;

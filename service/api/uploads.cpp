@@ -96,8 +96,8 @@ QString parentOf(const JsonCall& call) {
     return parent == "0" ? Space::Root : parent;
 }
 
-// Returns the file id that the client has sent. It may be empty. Otherwise it must belong to an existing file or to an
-// upload that has begun, or the request is refused.
+// Returns the file id that the client has sent. Throws a Refusal unless it is empty, or belongs to an existing file or
+// to an upload that has begun.
 QString knownId(const JsonCall& call, const Space& space, const QString& id) {
     if (id.isEmpty() || space.find(id)) return id;
     for (const Upload& upload : call.backend.uploads.of(call.account.name))

@@ -6,7 +6,8 @@
 
 namespace {
 constexpr int PageSize = 100;
-// Type of the music folder. The library adds it to the listing of a family, but the service lists no such folder.
+// Type of the music folder that the library adds to a family's listing. list() removes it, because it doesn't exist at
+// the service.
 constexpr int FamilyMusic = 113;
 enum ServiceTask { CopyTask = 1, MoveTask = 3 };
 }  // namespace
@@ -60,7 +61,7 @@ SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(busi
     if (!path.isEmpty()) top->setserverFilePath(path);
 }
 
-// ---- Looking
+// ---- Listing
 
 QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
     const auto net = client();

@@ -17,7 +17,7 @@ struct Kind {
     const char* word;
     const char* title;
     const char* module;  // an account has such a space if it has a route for this module; null: all accounts have it
-    int sharedType;      // FamilySpace or GroupSpace, as an account can have several of these; 0 for other kinds
+    int sharedType;      // FamilySpace or GroupSpace: an account can have several of these; 0 for other kinds
     Drive (*open)(const QString& name);
 };
 

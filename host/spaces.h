@@ -4,8 +4,8 @@
 
 std::unique_ptr<RemoteDrive> openDrive(const QString& space);
 
-// A target that the user has typed: "/Folder" lies in the space of the command, "family:Home:/Folder" in the family
-// Home.
+// A target folder that the user has typed. "family:Home:/Folder" lies in the family Home. "/Folder" names no space:
+// then placeIn() takes its parameter `space`.
 struct Place {
     QString space, path;
 };

@@ -1,5 +1,5 @@
-// The command "sync". It asks the sync folder, a program of its own, how far it is. The library links the two and tells
-// the sync folder the login.
+// The command "sync" asks the sync folder how far it is. The sync folder is a program of its own. The library finds it
+// and tells it the login.
 #include <QDeadlineTimer>
 
 #include "base/text/redact.h"

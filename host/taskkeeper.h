@@ -30,12 +30,12 @@ public:
     virtual QVector<Task> partsOf(const Task& task) const { return {task}; }
     // Returns the tasks that may tell why `task` has failed.
     virtual QVector<Task> reasonsOf(const Task& task) const { return partsOf(task); }
-    virtual bool isRead(const Task&) const { return true; }  // false for a folder in which more files may be found
+    virtual bool isRead(const Task&) const { return true; }  // false for a folder that still has to be scanned
     virtual qint64 sizeOf(const Task& task) const { return task->size; }
 
     // Returns whether the task has failed. On the disk this includes a folder that has ended with failed files in it.
     static bool hasFailed(const Task& task);
-    static bool isLeft(const Task& task);  // the task hasn't ended, or more files may be found in its folder
+    static bool isLeft(const Task& task);  // it hasn't ended, or is a folder that still has to be scanned
 };
 
 // The tasks of all keepers together.
@@ -43,8 +43,8 @@ namespace tasks {
 using Task = TaskKeeper::Task;
 
 bool is(task::State state, const Task& task);
-// How a task and its parts are.
-// - isMoving: one of them waits, runs or is pausing, or more files may be found in a folder.
+// The state of a task and its parts (TaskKeeper::partsOf()).
+// - isMoving: one of them waits, runs or is pausing, or is a folder that still has to be scanned.
 // - isHeld: one is paused or has failed.
 // - hasFailed: one has failed.
 struct Standing {
@@ -53,7 +53,7 @@ struct Standing {
     bool hasEnded() const { return !isMoving && (hasFailed || !isHeld); }
 };
 Standing standingOf(const Task& task);
-QVector<Task> reasonsOf(const Task& task);  // the tasks in it that have an error; if none has, the task itself
+QVector<Task> reasonsOf(const Task& task);  // the failed tasks in a folder; if there are none, the task itself
 Failure whyFailed(const Task& reason, const Task& task);
 
 bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't exist any more

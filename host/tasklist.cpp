@@ -23,8 +23,8 @@ QString stateText(const QJsonObject& row) {
     return state == "paused" && !row["errorStr"].toString().isEmpty() ? QStringLiteral("failed") : state;
 }
 
-// Returns the speed that the library tells its pages, such as "1.20MB/s". If nothing is being transferred, the library
-// tells "0Byte/s" or a word, and this returns an empty text.
+// Returns the speed that the library tells its pages, such as "1.20MB/s". If no bytes are being transferred, the
+// library tells "0Byte/s", or a word for "uploading". Then this returns an empty text.
 QString speedText(const QJsonObject& object, const char* key) {
     const QString text = object[key].toString();
     return !text.isEmpty() && text[0].isDigit() && !text.startsWith("0B") ? text : QString();

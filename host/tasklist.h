@@ -16,7 +16,7 @@ QString numberText(int id, TaskKeeper::Kind keeper);
 
 // Reads all three lists with their totals, and adds the stopped transfers, which host/transfernotes.h remembers.
 QJsonObject read(const QJsonArray& stopped = {});
-// Transfers::await() adds this key to the lists, with true: the library may still find more files for a request.
+// Key in the lists: true while a request is still running, so that the library may find more files.
 constexpr char IsSearching[] = "isSearching";
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);

@@ -13,8 +13,8 @@ public:
     bool save();      // false if the file can't be written
 
     // Call ask() for each file and folder before the library gets the request for them. A download also needs its `id`
-    // at the service. Call haveAsked() when the library has answered. If it has taken everything, older notes about the
-    // same items are deleted.
+    // at the service. Then call haveAsked() with the answer: if the library has taken all of them, older notes about
+    // them are deleted.
     void ask(tasklist::Kind kind, const QString& path, const QString& id = {});
     void haveAsked(bool isAllTaken);
 
@@ -23,13 +23,14 @@ public:
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
     // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
-    // Notes all requests if the library may still find files for them. Call this before everything is stopped, because
-    // that ends the search, too.
+    // Notes all requests if the library may still find files for them. Call this before stopping everything. The stop
+    // also ends the search for files, and then nothing would be noted.
     void addUnfound();
-    // Notes the requests for which `taken` has no task. Call it if the process ends before the library has answered.
+    // Notes the requests that have no task in `taken`. Call it if the process ends before the library has answered.
     void addUntaken(const Tasks& taken);
     void clear() { m_stopped = m_before = {}; }
-    void clear(const QStringList& names, QStringList& unknown);  // removes these notes, and their names from `unknown`
+    // Deletes the notes with these names. Removes the names that had a note from `unknown`.
+    void clear(const QStringList& names, QStringList& unknown);
 
 private:
     void add(const QJsonObject& row);

@@ -15,8 +15,8 @@
 using tasks::Task;
 
 namespace {
-constexpr int CheckpointMs = 1000;  // how often the progress of a file is stored: a kill loses no more
-constexpr int LineEveryMs = 10000;  // how often the list is printed if the output isn't a terminal
+constexpr int CheckpointMs = 1000;  // how often a file's progress is stored; a killed process loses no more than that
+constexpr int LineEveryMs = 10000;  // how often the transfers are listed if the output isn't a terminal
 constexpr int MostReasons = 10;     // how many failed files of a folder are printed
 }  // namespace
 
@@ -36,7 +36,8 @@ Transfers::Transfers() {
 void Transfers::goOn(const std::function<void()>& atFirst) {
     atFirst();
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
-    for (const Task& task : tasks::all())  // goOn() may have loaded the same tasks again, as new records
+    // The keepers may have loaded the tasks again, as new records. Then watch these.
+    for (const Task& task : tasks::all())
         if (watched.contains(task->getlsid())) watched[task->getlsid()] = task;
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
@@ -61,7 +62,8 @@ Transfers::Folder* Transfers::folderOf(const Task& task) {
         isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
     if (!isOfAsked) return nullptr;
     const QString path = task->getlocalPath();
-    if (!isUpload) {  // takes the folder's name from the path, as the folder may have got a number
+    if (!isUpload) {
+        // The key is the folder's local path. Its name can differ from the one in the cloud, such as "Trips (1)".
         const int end = path.indexOf('/', task->getdownRootDir().size() + 1);
         const bool isInFolder = end != -1 || task->nodeType == NodeFolder;
         return isInFolder && asked.contains(task->getlsid()) ? &folders[path.left(end)] : nullptr;
@@ -71,8 +73,8 @@ Transfers::Folder* Transfers::folderOf(const Task& task) {
     return nullptr;
 }
 
-// Prints each folder that has arrived completely. Prints none if something without a task is missing, because it may
-// belong to any folder.
+// Prints each folder that has arrived completely. Prints none if the library has refused a file or folder, because that
+// may lie in any of them.
 void Transfers::reportFolders() const {
     if (missing.contains({})) return;
     for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
@@ -104,8 +106,9 @@ void Transfers::report(const Task& task) {
     };
     Folder* const folder = folderOf(task);
     if (folder) folder->missing.insert(task->getlsid());
-    // A stopped folder with STAGE_DONE has arrived, except for files that no longer exist on this computer: put() has
-    // stopped these. Files that the user has stopped are in `notes`.
+    // put() stops the tasks of files that no longer exist on this computer, and their folder may end as stopped, too.
+    // With STAGE_DONE, all its other files have arrived, so don't report it as stopped. If the user has stopped files
+    // in it, `notes` has them.
     const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
         missing[task->getlsid()] = Failure::General;
@@ -161,15 +164,15 @@ bool Transfers::reportEnded() {
     return watched.isEmpty() && !isMoreToCome;
 }
 
-// Prints the files that had arrived earlier and that somebody has deleted in the cloud since. Call it last, as that can
-// happen at any time. Returns true if it has asked the service: this takes time, in which another terminal may have
-// started transfers.
+// Prints the files that an earlier, interrupted put() had uploaded and that were deleted in the cloud since. Call it
+// when all transfers have ended. Returns true if it has asked the service. This takes time, so look at the transfers
+// again: another terminal may have started some meanwhile.
 bool Transfers::reportDeleted(const Workplace::Answer& obey) {
     if (earlier.isEmpty()) return false;
     terminal::showStatus({"Looking whether what had arrived before is still in the cloud"});
     try {
-        const QStringList deleted =
-            earlier.findDeleted(*askedDrive, targetFolder, [&] { place.serve(1, obey); });  // answers other terminals
+        // Other terminals get their answers meanwhile.
+        const QStringList deleted = earlier.findDeleted(*askedDrive, targetFolder, [&] { place.serve(1, obey); });
         if (!deleted.isEmpty()) missing[{}] = Failure::General;
         for (const QString& path : deleted) terminal::warn("missing    " + path);
         if (!deleted.isEmpty())
@@ -232,10 +235,10 @@ QStringList Transfers::adviceOnMissing() {
     QStringList advice;
     for (const Task& task : tasks::all()) {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
-        // If a file that the user has typed must get another name or doesn't exist any more, the same command can't
-        // help.
+        // The same command can't help with a file that the user has typed if the file doesn't exist any more, or if the
+        // service refuses its name.
         const bool isTyped = !folderOf(task);
-        const bool isMade = !task->getsid().isEmpty();  // a made folder has the error of a file in it
+        const bool isMade = !task->getsid().isEmpty();  // a folder that exists: a file in it has the refused name
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))

@@ -22,8 +22,8 @@ public:
 
     // Lets the loaded tasks run. Calls `atFirst` before that, while none of them runs.
     void goOn(const std::function<void()>& atFirst = [] {});
-    // These upload and download, and let the loaded tasks run, too. If a file or folder is on its way already, it goes
-    // on and isn't transferred twice. The drive must exist as long as this object.
+    // Upload or download, and let the loaded tasks run, too. If a file or folder is being transferred already, that
+    // goes on, and there is no second transfer. The drive must exist as long as this object.
     void put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
     void get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
 
@@ -33,13 +33,13 @@ public:
     //
     // Any other command only returns the lists. For "tasks" they also name each failed file.
     QJsonObject command(const QStringList& words);
-    static constexpr char HasAllArrived[] = "hasAllArrived";  // key in the answer: true if nothing is missing
-    // Key in the answer: the number of paused transfers. It is 0 if anything is missing for another reason.
+    static constexpr char HasAllArrived[] = "hasAllArrived";  // key in the answer: true if all files have arrived
+    // Key in the answer: the number of paused transfers. But it is 0 if others still run, have failed or were stopped.
     static constexpr char OnlyPaused[] = "onlyPaused";
 
-    // Shows the transfers until all have ended. Waits for paused ones only if put() or get() has requested them. Throws
-    // a Failure if something that put() or get() has requested hasn't arrived. If they have requested nothing, throws a
-    // Failure if any transfer has failed here or was stopped.
+    // Shows the transfers until all have ended or are paused. If put() or get() has requested some, waits for these
+    // even while they are paused, and throws a Failure if one of them doesn't arrive. If not, throws a Failure if any
+    // transfer fails or is stopped meanwhile.
     void follow();
 
 private:
@@ -52,8 +52,8 @@ private:
     void watch(const Tasks& tasks);
     void watchAgain(const Tasks& known);
     void startHeld();
-    // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for work that comes before the
-    // library's request, such as comparing files. The library can't go on with such work after an interruption.
+    // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for the host's own work before a
+    // request, such as comparing files. If that is interrupted, the library doesn't know the request yet.
     void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
     [[noreturn]] void leaveRequest(bool isOfLibrary);
     void takeRest(const Ask& ask);
@@ -96,7 +96,7 @@ private:
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
     QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
     QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
-    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, at least in part
+    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, or in which a file was
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and

@@ -40,8 +40,8 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     return found;
 }
 
-// Notes which transfers the command starts, stops or clears, because the tasks may not tell it later:
-// - A task that is started may fail before anybody has seen it running.
+// Notes which transfers the command starts, stops or clears. Otherwise follow() could overlook what is missing:
+// - A started task may fail before follow() has seen it running.
 // - A folder of the mounted drive forgets the files that are stopped in it, and would seem to have arrived completely.
 void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
     if (verb == "pause")
@@ -94,8 +94,8 @@ QJsonObject Transfers::command(const QStringList& words) {
 
 QJsonObject Transfers::answer() const {
     QJsonObject answer = tasklist::read(notes.stopped());
-    // Call hasFoundAll() before looking at the tasks. Otherwise a scan could end in between, and this would miss the
-    // files that it has found.
+    // Call hasFoundAll() before looking at the tasks. Otherwise a scan could end in between, and the files that it has
+    // found would be overlooked.
     bool isMoreMissing = !classictasks::hasFoundAll() || missing.contains({}) || !notes.stopped().isEmpty();
     int paused = 0;
     for (const Task& task : tasks::all()) {

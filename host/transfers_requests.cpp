@@ -46,9 +46,9 @@ void Transfers::startHeld() {
     held.clear();
 }
 
-// A request can take long: on the mounted drive and in the classic tree, the library returns only after it has scanned
-// whole folders, and the service may be slow. So the request runs on a thread of its own. Meanwhile this thread answers
-// other terminals. Their commands change members of this object, so only this thread may carry them out.
+// The request runs on a thread of its own, because it can take long. For example, the library may scan whole folders
+// before it returns. Meanwhile this thread carries out the commands of other terminals. They change members of this
+// object, so no other thread may do that.
 void Transfers::await(const std::function<int()>& request, const QString& about, bool isOfLibrary) {
     int code = net::Success;
     std::atomic<bool> isOver{false};
@@ -74,15 +74,17 @@ void Transfers::await(const std::function<int()>& request, const QString& about,
     require(code, about);
 }
 
-// Ends the process at once. It can't wait for the thread with the request, which may still be waiting for the service.
+// Ends the process after Ctrl+C during a request. Doesn't wait for the request's thread, which may still be waiting for
+// the service.
 void Transfers::leaveRequest(bool isOfLibrary) {
     endProcessWork();
     watch(findMade());
-    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // ICloud goes on with requests after a login
-    // Leaves out ended tasks of earlier requests: they may have brought an older version of the same file.
+    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
+    // Leaves out ended tasks of earlier requests: they may have transferred an older version of the same file.
     const auto isOfRequest = [this](const Task& task) {
         return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
     };
+    // In the classic tree, a request that the library has got needs no note: it goes on after the next login.
     if (!isClassic || !isOfLibrary) notes.addUntaken(filtered(tasks::all(), isOfRequest));
     notes.save();
     const Failure end = interrupted(false);
@@ -90,8 +92,8 @@ void Transfers::leaveRequest(bool isOfLibrary) {
     _exit(end.code);
 }
 
-// Sends the request by ask(), and watches the tasks that the library makes for it. The library may refuse some files
-// and take the others. Then this prints the refusal and returns. If no task was made, it throws the refusal.
+// Sends the request by ask(), and watches the tasks that the library makes for it. If the library refuses only some of
+// the files, prints the refusal. If the request has no task at all, throws the refusal.
 void Transfers::takeRest(const Ask& ask) {
     std::optional<Failure> refusal;
     const int before = asked.size();
@@ -109,8 +111,8 @@ void Transfers::takeRest(const Ask& ask) {
     missing[{}] = refusal->code;
 }
 
-// Sends a request to the classic tree by ask(), and watches its tasks, which find() returns. Their number can't be
-// checked as in watchNew(), because each file in a folder has a task, and some files may be on their way already.
+// Sends a request to the classic tree by ask(), and watches its tasks, which find() returns. Unlike watchNew(), this
+// can't notice that a task is missing: each file in a folder has a task, so the right number isn't known.
 void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask) {
     findMade = [find] { return filtered(find(), [](const Task& task) { return !task::isOver(task->status); }); };
     classictasks::holdBack();
@@ -123,8 +125,8 @@ void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask)
 void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
     const int askedBefore = asked.size();
-    // Only tasks of the same keeper count. Meanwhile the classic façade may make tasks for requests of an earlier
-    // process.
+    // Only new tasks of this drive belong to the request. At the same time, the classic façade may make tasks for an
+    // earlier process's requests.
     findMade = [before = tasks::all(), keeper = askedDrive->keeper()] {
         Tasks found;
         for (const Task& task : tasks::all())
@@ -137,8 +139,8 @@ void Transfers::watchNew(int count, const Ask& ask) {
     missing[{}] = Failure::General;
 }
 
-// Returns the failed uploads of these paths whose local files don't exist any more, so that they can never succeed. If
-// such a file was renamed and is now uploaded by its new name, the task with the old name is among them, too.
+// Returns failed uploads that can never succeed, because their local files don't exist any more. Looks for files that
+// lay in one of these folders, and for files that seem to have been renamed to one of these paths.
 Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
         return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
@@ -177,8 +179,8 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
         const QString root = task->getdownRootDir();
         return root.isEmpty() ? QFileInfo(task->getlocalPath()).path() : root;
     };
-    // Only downloads of the same items count. If there are none, the path stays as the user has typed it, because the
-    // symbolic link may lead elsewhere later.
+    // Take the path of another download only if it is for the same items. Otherwise keep the path that the user has
+    // typed: if it contains a symbolic link, this may lead to another folder later.
     const auto isAsked = [&](const Task& task) {
         const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
         return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
@@ -191,8 +193,8 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
-// Returns whether the task is for a file that has been replaced by another one with the same path, such as a picture on
-// the next memory card. Then the new file needs a task of its own.
+// Returns whether the task's path now leads to another folder with another file, for example on the next memory card.
+// Then the new file needs a task of its own.
 static bool isOfFormerCard(const Task& task) {
     const auto file = task.dynamicCast<CloudFile>();
     return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
@@ -266,9 +268,8 @@ void Transfers::noteFormer(const QString& path) {
     if (const FileStamp there = fileStamp(path); there.exists()) former[path] = there;
 }
 
-// Returns requests for the items that the local folder doesn't have yet. When a file is requested by itself, the
-// library replaces a local file with the same name. So each file gets a name under which it replaces nothing that the
-// user has made or changed.
+// Returns download requests for the items that the local folder doesn't have yet. The library would replace a local
+// file that has the requested name. So each file is requested with a free name (localcopies::chooseName()).
 QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder) {
     // By the id of the file in the cloud: the name of its local copy (present), or the name for its download (names).
     QMap<QString, QString> present, names;
@@ -294,7 +295,9 @@ QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::
         const QString id = item->getsid();
         if (present.contains(id)) {
             reportPresent(item, present[id]);
-            asked.insert({});  // if `asked` stayed empty, follow() would also throw for transfers of earlier processes
+            // If `asked` is empty, follow() throws a Failure when a transfer of an earlier command fails. After get()
+            // it must not, even if everything was here already.
+            asked.insert({});
             continue;
         }
         requests << requestFor(*askedDrive, item, names.value(id, item->getname()));
@@ -340,8 +343,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     QVector<CloudH5DownloadRequest> wanted;
     goOn([&] {
         download(again);  // lets the library scan these folders again, as they may contain new files
-        // In the classic tree, `fresh` may include files that are on their way already. So look for local copies while
-        // no task runs. A file that arrived during this search could be downloaded a second time.
+        // In the classic tree, `fresh` may include files that are being downloaded already. If one of them arrived
+        // during missingOf(), it could be downloaded again. So call this while no task runs.
         if (isClassic) wanted = missingOf(fresh, target);
     });
     startHeld();
@@ -359,7 +362,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         askFor(CloudH5DownloadRequest::Folder);
     };
     if (!isClassic) return watchNew(wanted.size(), ask);
-    // By a symbolic link, a task may have another path to the target folder. `places` recognises that.
+    // A task's path to the target folder can differ because of a symbolic link. `places` recognises the folder.
     const auto find = [wanted, target, places]() mutable {
         Tasks found;
         for (const CloudH5DownloadRequest& request : wanted)

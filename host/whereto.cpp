@@ -30,10 +30,10 @@ QString commandText(const Options& options, const QString& verb, const QStringLi
 
 namespace {
 
-// The last name of a command can mean one more file to transfer, or the target.
+// The last name of a command can mean one more file to transfer, or the target folder. This tells how to type either.
 struct Readings {
-    QString forAll;  // if it is one more file: the target that the user has to add, "/" or "."
-    QString place;   // if it is the target: how to type it, so that this is clear; empty if there is no such folder
+    QString forAll;  // to transfer it: the target to type behind it, "/" or "."
+    QString place;   // to make it the target: a path that can't mean anything else; empty if there is no such folder
 };
 
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,

@@ -1,11 +1,10 @@
 #pragma once
-// If "put" or "get" has several names, the last one is the target. But it may be meant as one more file or folder to
-// transfer. For "put *", for example, the last name is the last local file or folder, and the cloud may have a folder
-// of the same name.
+// If "put" or "get" has several names, the last one is the target. But the user may mean it as one more file or folder
+// to transfer. For example, "put *" may end with the local folder "Trips". If the cloud has a folder "Trips", too,
+// "put" would upload everything else into it. If the user then removed the local files, those in "Trips" would be lost.
 //
-// Then "put" would upload only the others. If the user removed the local files afterwards, the last one would be lost.
-// So if the last name can be one more file or folder to transfer, refuseUnclearPut() and refuseUnclearGet() throw a
-// Failure. It shows how to type the command for either meaning.
+// So refuseUnclearPut() and refuseUnclearGet() throw a Failure if the last name could also be transferred. It shows how
+// to type the command for either meaning.
 #include "host/login.h"
 #include "host/remotedrive.h"
 

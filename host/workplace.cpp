@@ -54,9 +54,9 @@ QJsonObject receive(QLocalSocket& socket, int patienceMs) {
     return QJsonDocument::fromJson(socket.readLine()).object();
 }
 
-// Returns whether the process that has sent the question still waits for the answer. If it has given up, it has told
-// its user that nothing happens, so the command must not be carried out. "until" is a time of a clock that all
-// processes share.
+// Returns whether the process that has sent the command still waits for the answer. If not, it has told its user that
+// the command has failed, so the command must not be carried out. "until" is the latest time to begin, by a clock that
+// all processes share.
 bool isWaitedFor(QLocalSocket& socket, const QJsonObject& question) {
     socket.waitForReadyRead(0);  // updates the state if the other process has closed the connection
     const double now = double(QDeadlineTimer::current().deadline());

@@ -1,9 +1,9 @@
 #pragma once
-// Lets only one process at a time transfer files for a user of this machine. After a crash of that process the next one
-// can begin.
+// Lets only one process at a time transfer files for a user of this computer. If that process crashes, another one can
+// begin.
 //
-// Other processes send their commands to the working process, such as "tasks" or "pause", over a socket in the user's
-// data folder. Two people may share a user of the machine, so a command for another account of the cloud is refused.
+// Commands in other terminals, such as "tasks" or "pause", are sent to the transferring process over a socket in the
+// user's data folder. A command for another account of the cloud is refused.
 #include <QElapsedTimer>
 #include <QJsonObject>
 #include <QLocalServer>
@@ -28,9 +28,9 @@ public:
     // that it can show how they have ended.
     void part(const Answer& answer);
 
-    // Sends a command to the process that transfers files, and returns its answer. The answer is empty if there is no
-    // such process, or if it has no time. Then it doesn't carry out the command later either. If it transfers files of
-    // another account, the answer only has a "problem".
+    // Sends a command to the process that transfers files, and returns its answer. If that process works for another
+    // account, the answer only has a "problem". The answer is empty if there is no such process, or if the process is
+    // too busy to begin with the command in time. Then the command isn't carried out later either.
     static QJsonObject ask(const QString& account, const QStringList& words);
 
     static constexpr int LookEveryMs = 500;  // how often a terminal that only watches asks for the lists

@@ -1,6 +1,7 @@
 #pragma once
-// Signed addresses from which clients download file bytes, or to which they upload them. Until an address expires, it
-// works for everybody who knows it. Only those of Kind::Whole need a login, too. Thread-safe; functions return copies.
+// Signed addresses from which clients download file bytes, or to which they upload them. Until an address expires,
+// everybody who knows it can use it. For Kind::Whole they also need the account's login. Thread-safe; functions return
+// copies.
 #include <QDateTime>
 #include <QHash>
 #include <QUrlQuery>
@@ -19,7 +20,8 @@ struct Address {
         Whole,     // POST of an upload's bytes from an offset to the end; needs the account's login
     };
     Kind kind;
-    std::weak_ptr<const Content> content = {};  // of a download; lock() returns null if no file has it
+    // Of a download. lock() returns null if no file has this content any more.
+    std::weak_ptr<const Content> content = {};
     QString upload = {};
     int part = 0;             // of an upload; the first is 1
     bool takesLogin = false;  // of a download: the request may have an Authorization header

@@ -38,8 +38,7 @@ Node Backend::keep(const Upload& upload, const ContentPtr& content) {
     if (!upload.community.isEmpty()) spaces.communities.get(upload.community, upload.account, Member::Writer);
     Space& space = *upload.space;
     const std::lock_guard lock(naming);
-    // Two uploads that begin at the same time can get the same free name. The one that ends second
-    // gets another name here.
+    // Two uploads that begin at the same time can get the same free name. Here the second one to end gets another name.
     const QString& name = space.child(upload.parentId, upload.name) ? upload.askedName : upload.name;
     const Node node = space.find(upload.fileId)
                           ? space.replace(upload.fileId, content)

@@ -47,8 +47,7 @@ struct Backend {
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
     // Begins an upload that the client will send in one piece, and returns the address for it. If the service already
-    // has the content, the address is empty, because the client needn't send anything. Then the file is created at
-    // once, unless the folder has it already.
+    // has the content, the client needn't send anything: the file exists at once, and the address is empty.
     QString announce(Upload& upload, bool secure);
     // Creates the file of an upload. If a file with the upload's fileId exists, it gets the new content instead.
     Node keep(const Upload& upload, const ContentPtr& content);

@@ -90,7 +90,7 @@ void listCatalog(XmlCall& call) {
     if (filter != 2) nodes += sorted(call, children, true);
     if (filter != 1) nodes += sorted(call, children, false);
 
-    // Entries have numbers from 1 on. With -1 the list begins at the first entry, or ends with the last.
+    // Entries are numbered from 1. A startNumber of -1 means the first entry, an endNumber of -1 the last one.
     const qint64 first = call.number("startNumber"), last = call.number("endNumber");
     refuseIf(first == 0 || last == 0 || (last > 0 && last < first), "startNumber and endNumber count from 1");
     const int begin = int(std::max<qint64>(first, 1)) - 1;
@@ -128,7 +128,7 @@ void renameContent(XmlCall& call) {
     spaceOf(call).rename(call.text("contentID"), call.text("contentName"));
 }
 
-// Calls `work` for each id. If one of them doesn't exist, it does nothing and throws a Refusal.
+// Calls `work` for each id. But if one of the ids is unknown, throws a Refusal before the first call.
 void forEach(Space& space, const QStringList& ids, const std::function<void(const QString&)>& work) {
     refuseIf(ids.isEmpty(), "there is nothing to do");
     for (const QString& id : ids) space.get(id);

@@ -9,10 +9,11 @@ namespace cloudservice {
 Space& spaceOf(const XmlCall& call);
 bool isForSafeBox(const XmlCall& call);
 
-// Makes a handler for an operation whose fields are inside a further element with this name.
+// Makes a handler for an operation that wraps its fields in an element with this name, such as <getFileVerInfoReq>.
 Api::XmlHandler inside(const char* element, const Api::XmlHandler& handler);
 
-// Handlers that work for the personal disk and for the safe box. `result` is the name of the answer's element.
+// Handlers that work for the personal disk and for the safe box. `result` is the name of the element that they add to
+// the answer.
 void listCatalog(XmlCall& call);
 void createCatalog(XmlCall& call);
 void uploadAddress(XmlCall& call);
@@ -21,7 +22,8 @@ void taskState(XmlCall& call, const char* result);
 
 Node fileNamedBy(const XmlCall& call);  // returns the file with the request's contentID
 
-// Returns the content of a version of the file. Version 1 is the oldest. The current one is -1 or an empty number.
+// Returns the content of a version of the file. Version 1 is the oldest. If the number is -1 or empty, returns the
+// current content.
 ContentPtr versionOf(const Node& node, const QString& number);
 
 // Throw a Refusal unless the text of this element is the account that is logged in.
@@ -34,7 +36,7 @@ QString toCatalogId(const QString& id);
 
 void describe(const XmlCall& call, QDomElement parent, const Node& node);
 
-// Returns the texts of a list's items. Throws a Refusal if the list's "length" isn't their number.
+// Returns the texts of a list's items. Throws a Refusal if the list's attribute "length" is wrong.
 QStringList readList(const QDomElement& list, const char* item);
 
 }  // namespace cloudservice

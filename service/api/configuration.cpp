@@ -1,5 +1,5 @@
 // The configuration centre, and the skins of the clients' pages. Instead of a login, requests carry a signature, which
-// the client makes with a secret from its configuration. Only the download of a skin's pack has none.
+// the client makes with a secret from its configuration. Only the download of a skin's pack needs no signature.
 #include <QCryptographicHash>
 #include <QJsonDocument>
 

@@ -366,7 +366,7 @@ QJsonValue startFamilyTask(JsonCall& call) {
     });
 }
 
-// ---- the account itself
+// ---- accounts
 
 QJsonValue registerAccount(JsonCall& call) {
     requireAccountBlock(call, "commonAccountInfo", "account");

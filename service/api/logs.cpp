@@ -1,6 +1,6 @@
 // The log service, to which clients send an archive with their log files. A client asks for an address, sends the
-// archive there with PUT, and confirms it with a third request. In an older way it asks for an address and sends the
-// archive as a form with POST. That needs no third request.
+// archive there with PUT, and confirms it with a third request. The older way has only two requests: the client asks
+// for an address, and sends the archive there as a form with POST.
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"
@@ -32,7 +32,7 @@ QString begin(Backend& backend, const QJsonObject& body, const char* accountMemb
     return id;
 }
 
-// Returns the file in the request's form. The form has no other part.
+// Returns the file from the request's body, which is a form with this file alone.
 QByteArray fileInForm(const Request& request) {
     const int start = request.body.indexOf("\r\n\r\n") + 4;
     const QByteArray type = request.header("content-type");

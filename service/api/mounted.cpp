@@ -41,8 +41,8 @@ QJsonValue hashAlgorithm(JsonCall& call) {
     return QJsonObject{{"hashName", call.account.details.mountHashAlgorithm}};
 }
 
-// Returns a token with which the account can sign in to another service. This request of the oldest interface names the
-// account in its body.
+// Returns a token with which the account can sign in to another service. The request carries no login, but has the
+// account's name in its body.
 QByteArray specialToken(Backend& backend, const QDomElement& root) {
     const QString account = root.firstChildElement("account").text();
     if (!backend.accounts.find(account)) throw Refusal{Problem::NotFound, "there is no such account"};

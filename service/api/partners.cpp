@@ -1,4 +1,4 @@
-// Two requests to other services: the log service tells the user's VIP level, and a partner's service gives out tokens.
+// Requests to two other services: the log service tells the user's VIP level, and a partner's service gives out tokens.
 // Each checks a signature of its own kind.
 #include <QJsonDocument>
 #include <QMessageAuthenticationCode>

@@ -36,7 +36,7 @@ Response report(Backend& backend, const Request& request) {
     }
 }
 
-// Returns the kinds of membership that the user has. The clients' pages ask for them.
+// Returns the type of the user's VIP membership, or an empty list if there is none. The clients' pages ask for this.
 QJsonValue identity(JsonCall& call) {
     const int level = call.account.details.vipLevel;
     return level == 0 ? QJsonArray() : QJsonArray{QJsonObject{{"type", QString::number(1000 + level)}}};

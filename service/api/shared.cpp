@@ -85,7 +85,7 @@ QJsonObject uploadStates(JsonCall& call) {
     QJsonArray states;
     for (const QJsonValue& asked : call.list("taskList")) {
         const QString id = asked["taskID"].toString();
-        const auto ended = call.backend.uploads.finished(id);  // if the upload is finished, the answer has no address
+        const auto ended = call.backend.uploads.finished(id);
         const auto upload = ended ? ended : call.backend.uploads.find(id);
         if (!upload || upload->account != call.account.name) continue;
         const QJsonObject file{{"fName", upload->name},

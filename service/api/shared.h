@@ -20,7 +20,8 @@ QString lastId(const QString& path);
 // Returns the id of the folder at the end of a path on the personal disk. An empty path stands for the root folder.
 QString personalFolder(const QString& path);
 
-// Returns the id of the folder at the end of a path. An empty path and `fixedCatalog` stand for the root folder.
+// Returns the id of the folder at the end of a path. The path begins with `fixedCatalog`, the root folder's path. An
+// empty path stands for the root folder, too.
 QString folderAt(const Space& space, const QString& path, const QString& fixedCatalog);
 QString pathOf(const Space& space, const QString& folderId, const QString& fixedCatalog);
 

@@ -1,5 +1,5 @@
-// The requests that transfer file bytes: downloads of a file or a range of it, uploads of one part, and uploads of a
-// whole file from an offset on.
+// The requests that transfer file bytes: downloads of a file or a range of it, uploads of one part, and uploads that
+// send a file from an offset to its end.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -88,9 +88,9 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     offset = range->first;
 }
 
-// Receives a whole file from an offset on. The answer has the result code in the element <resultCode>, not in an
-// attribute as the answers of Api::xml(). The HTTP status also tells most refusals, because some clients only look at
-// that.
+// Receives a file from an offset to its end. The answer has the result code in the element <resultCode>. Answers of
+// Api::xml() have it in an attribute instead. For most refusals the HTTP status is an error, too, because some clients
+// only look at that.
 Response uploadWhole(Backend& backend, const Request& request, const Upload& upload) {
     const auto reach = [&](qint64 at) {
         backend.uploads.change(upload.id, [&](Upload& changed) { changed.received = std::max(changed.received, at); });

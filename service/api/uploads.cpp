@@ -96,8 +96,8 @@ QString parentOf(const JsonCall& call) {
     return parent == "0" ? Space::Root : parent;
 }
 
-// Returns the file id that the client has sent. It may be empty. Otherwise it must belong to an existing file or to an
-// upload that has begun, or the request is refused.
+// Returns the file id that the client has sent. Throws a Refusal unless it is empty, or belongs to an existing file or
+// to an upload that has begun.
 QString knownId(const JsonCall& call, const Space& space, const QString& id) {
     if (id.isEmpty() || space.find(id)) return id;
     for (const Upload& upload : call.backend.uploads.of(call.account.name))
@@ -195,7 +195,7 @@ QJsonValue uploadedParts(JsonCall& call) {
 }
 
 QJsonObject completeOne(const JsonCall& call) {
-    // The client may have got no answer to its first request and ask again. Then the file is there already.
+    // A client that got no answer repeats the request. The file is complete then, and only has to be described.
     if (const auto before = call.backend.uploads.finished(call.text("uploadId")))
         if (before->fileId == call.text("fileId")) return describe(call, spaceOf(call).get(before->fileId));
 

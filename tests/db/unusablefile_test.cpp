@@ -149,8 +149,8 @@ TEST_F(UnusableFile, EveryWriteSaysThatItFailedAndTheFileStaysAsItWas) {
     for (const char* secret : {"signed", "wrong", "Wexmoral"}) EXPECT_FALSE(text.contains(secret)) << secret;
 }
 
-// Simulates a damaged page: a view replaces the table, and fails at one row. In this row the column has the lowest
-// integer, for which abs() fails.
+// Simulates a damaged database, in which one row of a table can't be read. A view replaces the table and calls abs()
+// for a column. In that row, the column has the lowest integer, for which abs() fails.
 TEST_F(UnusableFile, AListThatBreaksOffIsNoShorterList) {
     const auto spoil = [](DbBase&& file, const QString& table, const QString& column, int id) {
         SqlQuery query(file.db());

@@ -167,14 +167,15 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// All bytes have arrived. But the service says that the upload isn't complete: it still works on the file, or it is
-// wrong.
+// The service has all bytes, but says that the upload isn't complete. For listed.txt this is wrong, and for late.txt it
+// changes soon. In both cases, the bytes mustn't be sent again.
 TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     for (const bool isListed : {false, true}) {
         const QString name = isListed ? "listed.txt" : "late.txt";
         SCOPED_TRACE(name.toStdString());
         const auto task = uploadWithoutAnswer(name);
-        // late.txt mustn't be found by its digest. And its request must look old: the task would wait for a recent one.
+        // The search for late.txt by its digest has to find nothing. After a recent request it would wait for the file,
+        // so the request gets an old time.
         if (!isListed) keepFacts(cache(), task, {{CloudDiskDb::MD5, "that of no file"}, {CloudDiskDb::askedAt, 1}});
         keepOpen(task, isListed ? int(Requests::Always) : 2);
         startAgain(task);
@@ -187,7 +188,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// Rows and accounts are numbered separately, so their numbers may be equal.
+// Rows and accounts are numbered separately. The number of a row mustn't be taken for that of an account.
 TEST_P(ClassicTransfersTest, AFileThatHasArrivedEndsThoughItsRowHasTheNumberOfAnotherUser) {
     const auto task = uploadWithoutAnswer("a.txt");
     MailAccount::remember(task->id, "13900005678");
@@ -202,13 +203,13 @@ TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     EXPECT_NE(upload(task), 0);
     service.clearFaults();
     startAgain(task);
-    task->askedAt = 1;  // long ago, so that the task doesn't wait for this request's result
+    task->askedAt = 1;  // as if requested long ago: after a recent request, the task would first wait for the file
     keepOpen(task, Requests::Always);
     EXPECT_EQ(upload(task), 0);
     EXPECT_EQ(space().read("a.txt"), "text");
 }
 
-// The service has the content, so the request itself makes the file. But its answer is useless.
+// The service has the content, so it creates the file at the first request. But its answer to this request is useless.
 TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerIsNonsenseIsThereOnce) {
     const auto nonsense = {std::pair(504, "<html><body>Gateway Time-out</body></html>"),
                            {200, R"({"result":{"resultCode":"0"}})"}};
@@ -255,8 +256,8 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().open(Gate::StopDownloads);
 }
 
-// Long ago, this upload's first request had no effect. Now the second one makes the file, but its answer gets lost, and
-// the process ends.
+// Long ago, the first request for this upload created nothing. The second one creates the file, but its answer gets
+// lost, and the process ends. The next start has to find that file.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThereOnce) {
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");
@@ -264,7 +265,7 @@ TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThere
     const QByteArray digest = QCryptographicHash::hash("text", QCryptographicHash::Md5).toHex();
     keepFacts(cache(), task, {{CloudDiskDb::MD5, QString(digest)}, {CloudDiskDb::askedAt, 1}}, RowWrite::AtOnce);
     service.loseAnswer({"UploadURL", {}, 1, 1});
-    service.fail(503, {"ContentList", {}, 2, Requests::Always});  // not the first listing: it comes before the request
+    service.fail(503, {"ContentList", {}, 2, Requests::Always});  // only listings after the request fail
     EXPECT_NE(upload(task), task::RapidUpload);
     EXPECT_EQ(space().tree().size(), 2u);
     service.clearFaults();
@@ -278,7 +279,7 @@ TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThere
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// If the process is killed after the end, the file must still have its id at the service.
+// The file's id at the service has to be in the row, in case the process is killed.
 TEST_P(ClassicTransfersTest, WhatIsThereAlreadyHasItsIdInTheRow) {
     space().put("there.txt", "text");
     const auto task = addShared(put("again.txt", "text"));
@@ -407,7 +408,7 @@ TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
 }
 
-// A small file is first tried over the connection of an earlier download. It gets no more tries than a larger one.
+// A small file is first tried over the connection of an earlier download. This counts as one of its tries.
 TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     LinkReports reports;
     for (const qint64 size : {qint64(1000), 1_MiB}) {
@@ -435,7 +436,7 @@ TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     }
 }
 
-// The classic API downloads large files of the personal disk without slices. But they get as many tries as files in
+// The classic API downloads large files of the personal disk without slices, but with as many tries as if they had
 // slices.
 TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
     for (const bool isLarge : {false, true}) {
@@ -453,7 +454,8 @@ TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
     }
 }
 
-// A stopped download of the same file may lock the partial file for a moment.
+// A stopped download of the same file may lock the partial file for a moment. The next download waits for it, and still
+// has to try the faster address first.
 TEST_P(ClassicTransfersTest, TheFasterAddressIsStillFirstAfterAWaitForTheLocalFile) {
     LinkReports reports;
     ASSERT_TRUE(QDir().mkpath(dir.filePath("down")));
@@ -486,8 +488,8 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
         QStringList reports;
     } cases[] = {
         {[&](int) { full.emplace(1_MiB - 1); }, {"10"}},
-        {[&](int state) { state == 1 ? loseFolder() : void(); }, {"10", "11"}},  // all bytes have arrived
-        {{}, {}},                                                                // the folder is still lost
+        {[&](int state) { state == 1 ? loseFolder() : void(); }, {"10", "11"}},  // the folder vanishes at the end
+        {{}, {}},                                                                // the folder is still missing
     };
     const auto task = want("a.bin", 1_MiB);
     for (const auto& test : cases) {

@@ -351,7 +351,8 @@ TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
     }
 }
 
-// The service gives no facts about a single file in the safe box, and pages don't name its folder.
+// The service tells nothing about a single file of the safe box, so the file's folder has to be listed. If a page
+// hasn't named this folder, the file is downloaded as it was listed before.
 TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
     ASSERT_EQ(manager().refreshDirInfo(drive), 0);  // logs in
     ASSERT_EQ(CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0), 0);
@@ -381,7 +382,8 @@ TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
     EXPECT_EQ(download(*begun), "content");
 }
 
-// The service gives the facts of the newest version only.
+// If a try fails, a download asks the service for the file's current size and digest. These are always those of the
+// newest version, so the download of an older one must not use them.
 TEST_F(ClassicTreeTest, AnOlderVersionComesDownThroughTrouble) {
     service.put("a.txt", "older content");
     service.put("a.txt", "new");
@@ -422,7 +424,8 @@ TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
         });
         EXPECT_EQ(manager().refreshDirInfo(folder), 0);
         EXPECT_EQ(names(folder), left);
-        // A file that another client saves moves to the end of the list.
+        // Another client saves a file while the folder is listed. This moves the file to the end of the list, but no
+        // file may be left out or found twice.
         service.before({listing, {}, 2}, [&, there = there]() mutable { there.put(left[5], "saved"); });
         EXPECT_EQ(manager().refreshDirInfo(folder), 0);
         EXPECT_EQ(names(folder), left);

@@ -78,8 +78,8 @@ protected:
         return task;
     }
 
-    // Waits until the upload is finished and reported. The report deletes the stage times in the record. The worker may
-    // still add "uploadEx<AF>" afterwards, so this looks only for "uploadEx<BF>".
+    // Waits until the upload is finished and reported. The report deletes the stage times in the record. Afterwards the
+    // worker may still add a time, but not "uploadEx<BF>".
     static bool isFinished(const CloudFileBasePtr& task) {
         return eventually(
             [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });

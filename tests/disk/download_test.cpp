@@ -40,7 +40,7 @@ TEST_F(DownloadTest, FilesComeToTheirPlace) {
     EXPECT_EQ(names(), QStringList({"a.txt", "empty"}));
 }
 
-// If the ended login were used a second time, the host would be told that it has expired.
+// The service has ended the login. It refuses the first request, and the second one must already have a new login.
 TEST_F(DownloadTest, AnEndedLoginIsRenewedOnTheWay) {
     service.put("a.txt", "text");
     const auto task = want("a.txt");
@@ -51,7 +51,7 @@ TEST_F(DownloadTest, AnEndedLoginIsRenewedOnTheWay) {
     EXPECT_EQ(service.requests("/file/getDownloadUrl"), 2);
 }
 
-// The workers don't wait until the local disk has their small files.
+// Workers don't wait until their small files are written to the local disk. Many files are written together.
 TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     QVector<QSharedPointer<CloudFile>> tasks;
     for (int i = 0; i < 40; i++) {
@@ -139,7 +139,7 @@ TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
     }
 }
 
-// Some proxies ignore ranges.
+// Some proxies ignore ranges, and send the whole file.
 TEST_F(DownloadTest, AFileThatWasPausedBeginsAnewWhereRangesAreIgnored) {
     service.put("a", 20_MiB);
     service.slow(20_MiB);
@@ -190,7 +190,7 @@ TEST_F(DownloadTest, AFolderIsListedPageByPage) {
     EXPECT_EQ(all.size(), 230);
     EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 2);
     EXPECT_LT(page.size(), 230);
-    // The next files move up by one place, and none may be left out.
+    // Deletes a file that is listed already. The files after it move up by one place, and none of them may be left out.
     service.drive().remove("many/" + page.first()->getname());
     while (disk().refreshGeneralDirPart(folder, request, page) == CloudNetPDSBase::MorePages) {
     }

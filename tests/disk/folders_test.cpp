@@ -66,7 +66,8 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(tree.size(), 5u);
 }
 
-// Another device has put a folder of this name into a folder that our upload has made.
+// Another device has put a folder "theirs" into a folder that our upload has made. Our upload of another "theirs"
+// mustn't use it.
 TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
     service.put("up/in/theirs/file", "text");
     service.drive().makeOlder("up/in/theirs", 60);
@@ -75,8 +76,8 @@ TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
     EXPECT_EQ(ours->getsid(), service.drive().id("up/in/theirs(1)"));
 }
 
-// Rows of older versions have no stamp of the local folder. Without it, a new folder with the same path would count as
-// the old one.
+// Rows of older versions don't tell when the local folder was created. Without this time, a new folder with the same
+// path would count as the old one. So the next upload from the folder stores it.
 TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
     deep->setlocalStamp({});
     cache().rows().now({{deep, {CloudDiskDb::localStamp}}});
@@ -86,7 +87,8 @@ TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
     EXPECT_TRUE(same::isFolderKnown(*cache().at(deep->getlsid())));
 }
 
-// The machine sleeps between two tries. Meanwhile another device may take the name.
+// The computer sleeps for hours between two tries to create a folder. The upload has to recognise its own folder, but
+// mustn't use one that another device has created meanwhile.
 TEST_F(FoldersTest, OneThatIsMadeAfterASleepIsKnown) {
     constexpr int Slept = 3 * 3600;
     for (const bool isOurs : {true, false}) {
@@ -204,7 +206,8 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
         const AnnouncedUpload newer{"its hash", fileStamp(dir.filePath(name))};
         EXPECT_EQ(disk().keepAnnounced({{lsid, newer}}), QStringList(lsid));
         CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
-        // Fails, because it leaves the only file out: an earlier request may have created it.
+        // This request leaves out files that an earlier one may have created. Here that is the only file, so the
+        // request fails.
         EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
         EXPECT_EQ(upload(cache().at(lsid)), 0);
         EXPECT_TRUE(isFinished(cache().at(lsid)));
@@ -245,7 +248,8 @@ TEST_F(FoldersTest, AFileThatHasGotItsNameMeanwhileIsNoFolder) {
     EXPECT_EQ(folder->getsid(), service.drive().id("second(1)"));
 }
 
-// Two uploads may both find the name free before one of them gets it.
+// Two uploads may both find the name free before one of them creates its folder. Each still has to get a folder of its
+// own.
 TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
     const struct {
         const char *name, *second;
@@ -343,7 +347,8 @@ TEST_F(FoldersTest, AVanishedOneIsMadeAnewThoughItsFinderIsPaused) {
     EXPECT_TRUE(service.tree().count("up/in/deep/"));
 }
 
-// A task of the former account may still run when the next account's tasks are loaded.
+// A task of the former account may still run when the next account's tasks are loaded. It mustn't create its folder in
+// the next user's drive.
 TEST_F(FoldersTest, NobodysFolderComesIntoTheNextOnesDrive) {
     QDir(dir.path()).mkpath("former");
     const auto folder = addUpload(dir.filePath("former"));
@@ -425,7 +430,7 @@ TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     }
 }
 
-// In a family a folder's id isn't enough to find it: requests need its path.
+// In a family, requests need a folder's path as well as its id. So the repair has to find both.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderOfAFamily) {
     put("home/in/a.txt", "text");
     const auto make = [&](const QString& path, const QString& sid, const QString& above) {

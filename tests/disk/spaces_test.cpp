@@ -45,7 +45,7 @@ TEST_F(SpacesTest, AFileThatHasFailedMayBeInTheAlbumAlready) {
     EXPECT_EQ(modes, QStringList({"force_rename", "auto_rename", "auto_rename"}));
 }
 
-// If the service refuses the login of these requests, they get a new one.
+// If the service has ended the login, each request below gets a new one.
 TEST_F(SpacesTest, ARefusedLoginIsRenewed) {
     service.put("folder/a.txt", "text");
     const auto folder = QSharedPointer<CloudFolder>::create();

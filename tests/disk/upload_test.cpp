@@ -220,8 +220,8 @@ TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     }
 }
 
-// The task is in the task book of another drive. Its businessType is wrong, as pages may write any space there. Only
-// the drive's spaceOf() counts.
+// The task belongs to another drive. Its businessType is wrong, because pages may write any space there. So the upload
+// has to ask the drive's spaceOf().
 TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
     struct Drive : FlatStore {
         int spaceOf(const CloudFileBase&) const override { return PersonalPds; }
@@ -343,7 +343,7 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
         ASSERT_TRUE(eventually([&] { return completed->status == STATUS_UP_PAUSE; }));
         service.put(name, "other device");
         if (isChanged) writeFile(completed->getlocalPath(), "changed");
-        if (size < Part)  // loses two more answers; a large file would only be paused again
+        if (size < Part)  // a large file would fail again if two more answers got lost
             for (const char* path : {"/file/complete", "/file/getDownloadUrl"}) service.loseAnswer({path, {}, 1, 1});
         startAgain(completed);
         upload(completed);
@@ -355,7 +355,7 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
 }
 
 // The answer to the first attempt got lost. The second one finds the file at the service, but fails to replace its
-// content. Then another device changes the file. That content has to stay.
+// content. Then another device changes the file. The other device's content has to stay.
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));
@@ -425,7 +425,7 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     };
     EXPECT_TRUE(eventually(isCreated));
     {
-        const FullDisk full;  // fills the disk before the answer arrives
+        const FullDisk full;  // fills the local disk before the service answers
         EXPECT_TRUE(eventually([&] { return service.seen().last().method == "PUT"; }));
         cache().book().pause({task->getlsid()});
         EXPECT_EQ(code.get(), task::StopRequested);
@@ -437,8 +437,8 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     EXPECT_TRUE(service.read("a.bin") == changed);
 }
 
-// A worker changes a stopped file's stage until it notices the stop. If the row is written before, it has to be written
-// again.
+// A worker may still change the stage of a stopped file before it notices the stop. So the row has to be written again
+// when the run ends.
 TEST_F(UploadTest, AStoppedFileIsTheSameAfterARestart) {
     const auto task = addUpload(put("a.txt", "text"));
     const TaskRunPtr run = TaskRun::take(task->getlsid());
@@ -525,7 +525,8 @@ TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
     EXPECT_EQ(service.read("a.txt") + service.read("b.txt"), "aabb");
 }
 
-// A host may use a client of its own to create the tasks' files at the service.
+// A host may create the files of several tasks itself, by CloudPDSNet. After a restart, the tasks still have to know
+// these files.
 TEST_F(UploadTest, WhatAHostCreatesForTheTasksThemselvesIsStillKnownAfterARestart) {
     service.put("there.txt", "known");
     service.put("old.txt", "old");

@@ -27,7 +27,7 @@ enum { OtherGroup = 101, OtherFamily, FamilyMusic };  // more spaces, with numbe
 struct Place {
     int space;
     QString cloudId, folderId, folderPath;  // folderPath consists of ids
-    int kind = 0;                           // the catalogue type in requests
+    int kind = 0;                           // the requests' srcCatalogType or dstCatalogType
 };
 
 struct Wish {
@@ -479,7 +479,7 @@ TEST_F(ChangesTest, OnlyWhatARequestNamesGetsTheNewName) {
                 EXPECT_NE(ask(Cloud::Account, service.drive(Neighbour).id("theirs"), "c"), 0);
                 EXPECT_NE(ask(Nobody, id, "c"), 0);
                 EXPECT_EQ(trees(), before);
-                // Pages rename files of the personal disk by another request.
+                // This request doesn't rename files of the personal disk: pages use another one for them.
                 const bool isOffered = space != PersonalSpace;
                 EXPECT_EQ(ask(Cloud::Account, id, "c") == 0, isOffered);
                 EXPECT_EQ(there.id("from/c") == id, isOffered);

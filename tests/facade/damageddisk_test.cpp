@@ -85,7 +85,8 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonForAFolderThatIsStillToBeMade) {
     for (const auto& [name, told] : reasons) EXPECT_EQ(told, reason) << name;
 }
 
-// The user requests the folder again while a file of "torn" goes up. If it were paused, they would have to start it.
+// The user requests the folder "a" again while torn/large is being uploaded. Now "torn" can't be listed any more. This
+// mustn't pause the file, or the user would have to start it again.
 TEST_F(DamagedDisk, HoldsUpNothingThatGoesUpAlready) {
     isDiskDamaged = false;
     put("up/a/torn/large", QByteArray(1 << 20, 'x'));
@@ -113,7 +114,7 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonInTheClassicTree) {
     CloudDb::destroy();
 }
 
-// Pages have a message for missing access rights, but none for a damaged disk.
+// Pages have a message for missing access rights. It mustn't appear if the disk is damaged.
 TEST_F(DamagedDisk, IsNoMatterOfRightsForThePages) {
     const auto isRefusalTold = [this] {
         const auto events = told();
@@ -155,8 +156,8 @@ protected:
     ~SlowDisk() override { whenDiskIsAsked = nullptr; }
 };
 
-// A second request for the folder checks paths on the local disk. At the first check, in the next round at the second,
-// and so on, it waits until the folder's first upload has ended.
+// The user adds a file to a folder that is being uploaded, and requests the folder again. This request checks several
+// paths on the local disk. In each round, another of these checks waits until the first upload has ended.
 TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
     // thread_local, so that only the request waits. The upload's own threads also check paths, and would wait for
     // themselves.

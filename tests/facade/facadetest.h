@@ -99,13 +99,13 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
-    // Called on the thread that tells the result.
+    // Called when the host is told the result of a transfer, on the same thread.
     std::function<void()> whenAResultComes;  // set before the first transfer
     struct {
         using Hear = std::function<void(int event, void* payload)>;
         void set(Hear next) {
             hear.set(std::move(next));
-            installHostHooks(hooks);  // returns when no thread is in the old hook: its variables may be destroyed now
+            installHostHooks(hooks);  // waits until no thread is in the old hook, whose variables may be gone soon
         }
         Guarded<Hear> hear;  // guarded, as news of the login may come at any time
         HostHooks hooks;

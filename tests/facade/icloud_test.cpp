@@ -71,8 +71,8 @@ protected:
         service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
-    // Counts stopped uploads that still have to be cancelled at the service. Without the lock, one might be in no list
-    // while the façade starts.
+    // Counts stopped uploads that still have to be cancelled at the service. The lock keeps other threads from moving
+    // them to another list meanwhile.
     int asideCount() const {
         const auto step = CloudDb::instance()->hold();
         return tree().setAsideOf(account).size();
@@ -220,10 +220,10 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// After a login, an interrupted request goes on by itself. It tries each folder, even if others got no answer. The
-// network may come a moment later, and the user would have to start each failed folder.
+// After a login, an interrupted request goes on by itself. If the service doesn't answer for one folder, the request
+// still tries the others. Otherwise the user would have to start each of them.
 TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
-    constexpr int Folders = 20, Lost = 12;  // so many lost answers make a few folders fail
+    constexpr int Folders = 20, Lost = 12;  // this many lost answers make only some folders fail
     for (int i = 0; i < Folders; ++i) {
         put(QString("up/a/%1/f").arg(i), "text");
         service.put(QString("there/%1/f").arg(i), "text");
@@ -249,7 +249,7 @@ TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
     EXPECT_EQ(localTree(path("down/there")), localTree(path("up/a")));
 }
 
-// Without the stop, the request would wait for minutes.
+// The service doesn't answer when a folder is listed. Without the stop, the request would wait for minutes.
 TEST_F(ClassicFacade, AStopEndsWhatNobodyAnswers) {
     service.put("there/f", "text");
     put("up/a/f", "text");
@@ -384,7 +384,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInIt
 }
 
 // A request stores a row for each folder that it still has to scan. If a full disk rolls this back, the next request's
-// row gets the same id.
+// row gets the same id. The first request mustn't delete that row.
 TEST_F(ClassicFacade, ARequestTakesAwayNoNoteOfAnotherOne) {
     const int node = tree().getVirtualListFolder(account)->id;
     OpenRequest one(Direction::Up), other(Direction::Up);
@@ -465,8 +465,8 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Counts calls by a worker that still has the folder's run. In these, a host would wait in vain for the run's
-        // end, and awaitRuns() doesn't wait at all.
+        // Counts calls by a worker that still has the folder's run. A host that waited here for the end of this run
+        // would wait in vain. In such a call, awaitRuns() returns true although the run hasn't ended.
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -507,7 +507,7 @@ TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// A full disk is a usual reason to stop a large download.
+// The local disk is full when the user stops a download. The next login mustn't continue it.
 TEST_F(ClassicFacade, WhatIsStoppedDuringAScanOnAFullDiskStaysSo) {
     for (int i = 0; i < 40; i++) service.put(QString("there/%1/f").arg(i), "x");
     service.before({"/ICatalog", {}, 10}, [&] {
@@ -681,7 +681,8 @@ TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome)
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// After destroy(), the host may destroy objects that the workers use.
+// After destroy(), the host may destroy objects that the workers use. So all workers must have ended by then, even if
+// the service doesn't answer.
 TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     std::atomic<bool> isAsked{false};
     std::promise<void> hasEnded;
@@ -698,7 +699,7 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Without a free file descriptor, the façade's workers can't begin.
+// Without a free file descriptor, the façade's workers can't begin. destroy() mustn't wait for them.
 TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     ICloud::destroy();
     rlimit limit{};
@@ -751,7 +752,8 @@ TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessW
     EXPECT_TRUE(localTree(path("down")).empty());
 }
 
-// The first user has uploads under way, and files from the command line. These wait until a page tells their folder.
+// The first user leaves unfinished uploads, and a file from the command line that has no target folder yet. The next
+// user's drive must get neither.
 TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     constexpr char Other[] = "13900005678";
     const int first = user(), second = first + 1;
@@ -819,7 +821,8 @@ TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
     EXPECT_TRUE(QDir(path("down/there")).isEmpty());
 }
 
-// Two interrupted requests go on one after the other. The next logout comes during the first.
+// After a login, two interrupted requests go on one after the other. During the first, another user logs in. Then both
+// requests have to wait until the first user is back.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";
     const int first = account;
@@ -859,7 +862,8 @@ TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The former user's page still shows a folder, and a late click comes from it.
+// The former user's page still shows a folder, and a late click comes from it. Neither may affect the next user's
+// uploads.
 TEST_F(ClassicFacade, TheFormersPageHasNoSayInTheNextAccountsDrive) {
     enum { Uploads = 1, StopAll = 6 };
     constexpr char Other[] = "13900005678";
@@ -1125,7 +1129,8 @@ TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     EXPECT_LE(service.tree().size(), Files + 2u);
 }
 
-// The tree may know a folder of this name that another client has renamed, moved or deleted since.
+// A folder is uploaded a second time. Meanwhile another client may have renamed, moved or deleted the first copy at the
+// service, but the tree still knows it under the old name.
 TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne) {
     constexpr int Folders = 20;
     const auto other = ServiceTest::classic();
@@ -1185,8 +1190,8 @@ TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne
     EXPECT_EQ(std::count_if(there.begin(), there.end(), isNew), 2 * std::size(cases)) << "only where it belongs";
 }
 
-// Another client has deleted folders, and an earlier upload is just making them again. Until then, the tree has no ids
-// for them.
+// Another client has deleted folders, and an earlier upload is making them again. The tree has no ids for them yet, but
+// new files in them have to be uploaded, too.
 TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     constexpr int Folders = 10;
     const int drive = tree().find(account, -1, false);
@@ -1337,7 +1342,8 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
     EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
 }
 
-// The roots of the personal disk and of all families have the same id, and so have all versions of a file.
+// The roots of the personal disk and of all families have the same id, and so have all versions of a file. So transfers
+// with the same id may be different ones, and all of them have to arrive.
 TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     Drive home = service.family("Home"), away = service.family("Away");
     const QString file = put("up/f", "text");

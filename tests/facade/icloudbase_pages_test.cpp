@@ -53,7 +53,7 @@ protected:
         installHostHooks(hooks);
 
         facade = std::make_unique<Classic>();
-        Classic::awaitLists();  // the loading starts all transfers that it finds, also those that a test would add
+        Classic::awaitLists();  // waits for the loading, which would also start transfers that a test adds
         QVector<int> added;
         tree().refreshAccount(added);
         account = tree().find(tree().rootId(), Cloud::Account, false);
@@ -316,13 +316,14 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     facade->setCurrentDir(drive);
     EXPECT_EQ(facade->getCurrentDir(), drive);
     EXPECT_TRUE(isListed("first"));
-    // The account may still count as being listed. sync() has to list the drive all the same.
+    // The account may still count as being listed. Even then, sync() has to list the drive.
     service.put("second", "text");
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));
 }
 
-// A host may request the list whenever it is told of a new one. If that listed the account again, it would never end.
+// A host may call sync() whenever it is told that a list is new. If each call listed the account again, this would
+// never end.
 TEST_F(ClassicPages, ListAnAccountOnceUnlessItsListCantBeRead) {
     const auto hasStatus = [&](int id, int status) {
         return eventually([&] { return facade->getDirStatus(id) == status; });
@@ -373,7 +374,8 @@ TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
     EXPECT_TRUE(eventually([&] { return facade->getDirStatus(folder) == 12; }));
 }
 
-// The answer to the first listing comes late. Meanwhile the user has the folder listed again.
+// A folder is listed twice, and the answer to the first request arrives last. This old answer mustn't replace the new
+// list.
 TEST_F(ClassicPages, ShowWhatWasThereWhenSomebodyAskedForIt) {
     service.put("gone", "text");
     std::atomic<bool> isSynced{false};

@@ -96,7 +96,7 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     transfers.letGo();
 }
 
-// The host may have got the request from the page before the next user logged in.
+// A request of the former user's page may come after the next user has logged in. Then it must have no effect.
 TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     enum { Uploads = 1, StopAll = 6 };
     transfers.hold();
@@ -127,7 +127,7 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
 }
 
 // A logout waits until a "start all" is carried out. Meanwhile the host may log in again, even in a hook that this
-// command calls.
+// command calls. Then the logout mustn't leave the gates shut.
 TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
     std::future<int> logout;
     std::atomic<bool> hasLoggedIn{false};
@@ -183,7 +183,8 @@ TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The host loads the tasks of a user who has logged out since. Another user is logged in now.
+// The host loads the tasks of a user who has logged out since. The library mustn't load those of the present user
+// instead.
 TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
@@ -206,7 +207,7 @@ TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Some logins tell no user id. Requests from the former user's page must be refused all the same.
+// Some logins tell no user id. Even then, requests from the former user's page must be refused.
 TEST_F(AccountTasks, ALatePageBringsNothingToTheNextOneWithoutANumber) {
     constexpr char Other[] = "13900005678";
     const int former = user();
@@ -249,7 +250,8 @@ TEST_F(AccountTasks, TheNextOnesLimitHoldsBackNoFileOfTheFormer) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// "Pause all" works in the background, and another user may log in right after the click.
+// "Pause all" works in the background, and another user may log in right after the click. The uploads of the first user
+// still have to be paused.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     constexpr int Uploads = 1, PauseAll = 4;
     for (const bool isLogout : {true, false}) {
@@ -264,7 +266,8 @@ TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     }
 }
 
-// While the logout waits for a transfer, the page still shows the tasks.
+// While the logout waits for a transfer, the page still shows the tasks. What the user pauses or stops there has to
+// stay so after the next login.
 TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
     enum { Uploads = 1, Pause = 1, Stop = 3, PauseAll = 4, StopAll = 6 };
     CloudMountCache& drive = *CloudMountCache::instance();
@@ -334,13 +337,14 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Requests wait for the end of a "pause all", and so does a login.
+// Requests and logins wait until a "pause all" is carried out. Another user logs in while requests of the former user
+// wait. Then these requests must be refused.
 TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     enum { Uploads = 1, PauseAll = 4 };
     const int first = user();
     std::atomic<bool> isBusy{false}, isFree{false};
     HostHooks hooks;
-    hooks.resetListUI = [&](int, int) {  // called while the click is carried out
+    hooks.resetListUI = [&](int, int) {  // called during "pause all"
         isBusy = true;
         eventually([&] { return isFree.load(); });
     };
@@ -355,7 +359,7 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     const auto late = [&](const std::function<int()>& ask) {
         return std::async(std::launch::async, [&, ask] {
             eventually([&] { return user() != first; });
-            std::this_thread::sleep_for(std::chrono::milliseconds(500));  // by now the login waits, too
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));  // by now the login waits for "pause all"
             return ask();
         });
     };
@@ -428,7 +432,8 @@ TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     }
 }
 
-// The login starts the transfers while the logout still writes their rows, as the database is busy.
+// The user logs out again while a login starts the transfers. The logout takes longer than usual, because the database
+// is busy. No transfer may go on after it.
 TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
     transfers.hold();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
@@ -493,8 +498,8 @@ TEST_F(AccountTasks, ALogoutInAHookOfARequestEndsItAndTellsOfEachFile) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), taskCount());
 }
 
-// A worker calls a hook, which waits until the host's main thread has logged out. For example, the service has refused
-// the worker's login.
+// The host logs out in a hook that a worker has called, and waits there for the logout. So the logout mustn't wait for
+// this worker.
 TEST_F(AccountTasks, ALogoutDoesntWaitForAWorkerWhoseHookWaitsForIt) {
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     const TaskRunPtr run = TaskRun::take(task->getlsid());
@@ -586,7 +591,8 @@ TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The same user has to log in again. Their page still shows the tasks, which are just being loaded.
+// The same user has to log in again. Their page still shows the tasks, which are just being loaded. What the user
+// pauses now has to stay paused.
 TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
     enum { Uploads = 1, Pause = 1, PauseAll = 4 };
     transfers.hold();
@@ -677,7 +683,8 @@ TEST_F(AccountTasks, WhatFoundNoRoomIsKnownToTheNextLogin) {
     EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
 }
 
-// The local disk was too full for the first task's row, so the second task's row got the same id.
+// The local disk was too full for the first task's row, so the second task's row got the same id. A stop of the first
+// task must leave the second one alone.
 TEST_F(AccountTasks, AStopMeansNoneButItsOwn) {
     const auto make = [this](const char* name) {
         return cache().makeUploadNode({}, put(name, "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});

@@ -157,7 +157,8 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    // Such clicks are carried out in order. When this one is done, the first "pause all" would be done, too.
+    // Commands for all tasks are carried out in order. So when this one has paused "witness", the "pause all" for
+    // uploads is over, too.
     click(PauseAll, {}, Downloads);
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
@@ -301,7 +302,7 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     put("running/b.txt", "text");
     transfers.hold();
     ASSERT_EQ(uploadAll({path("running")}), 0);
-    // The folder's file may begin a moment before the folder is listed as finished.
+    // Wait for both: the file may begin a moment before its folder is listed as finished.
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1 && task("running")->showInFinishList == 1; }));
 
     click(Stop, {lsid("done"), lsid("running")}, Finished);
@@ -426,7 +427,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
-    // Wait for the end of the folder's own run. After the click below, it would put the folder back into the list.
+    // Wait for the end of the folder's own run, which would put the folder back into the list after the click below.
     ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);

@@ -74,7 +74,7 @@ TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
     disk().setUploadTaskLimit(0);
 }
 
-// When the façade ends, its workers wait three more seconds for an answer of the service.
+// The service doesn't answer. When destroy() has returned, no worker may still be waiting.
 TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     for (const char* request : {"/user/login", "reate", "omplete"})
@@ -88,14 +88,14 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
                 });
                 uploadAll({put("a.txt", "text")});
                 if (!eventually([&] { return isAsked.load(); })) std::_Exit(1);
-                transfersEnd().begin(std::chrono::seconds(15));  // a request gives up by itself after 30 seconds
+                transfersEnd().begin(std::chrono::seconds(15));  // less than a request's own limit of 30 seconds
                 ICloudDisk::destroy();
                 std::_Exit(cache().book().awaitRuns(Direction::Up, {}) ? 7 : 2);
             },
             testing::ExitedWithCode(7), "");
 }
 
-// A hook never returns, so the worker that has called it can't end. destroy() has to return all the same.
+// A hook never returns, so the worker that has called it can't end. Even then, destroy() has to return.
 TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
     EXPECT_EXIT(
         {

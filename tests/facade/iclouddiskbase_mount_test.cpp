@@ -90,7 +90,7 @@ protected:
     }
 
     Drive drive;
-    int space = MountedPds;  // as pages write it into their requests
+    int space = MountedPds;  // the business type in requests
     QString session;
 };
 
@@ -113,7 +113,7 @@ TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
 }
 
 TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
-    space = SafeBoxSpace;  // makes no difference: there is one mounted drive
+    space = SafeBoxSpace;  // even then, everything goes to the mounted drive
     session = service.openSafeBox();
     makeFolder(40);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -128,7 +128,8 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_TRUE(service.safeBox().tree().empty());
 }
 
-// The scans may take minutes. After a kill, only the rows tell what else was requested.
+// All requested files and folders get their rows before the scans, which may take minutes. If the process is killed
+// meanwhile, only the rows tell what was requested.
 TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto) {
     const auto rowsOf = [](int operType) {
         QStringList names;
@@ -228,7 +229,7 @@ TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
                 << count << " from " << start;
 }
 
-// The roots of both drives have the same id.
+// The roots of both drives have the same id. Even so, the second upload mustn't be taken for the first.
 TEST_F(MountedTransfers, AFileMayGoToBothDrivesAtOnce) {
     service.slow(200);
     const QString file = put("up/a", QByteArray(1000, 'a'));
@@ -293,7 +294,7 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
     }));
 }
 
-// If no list showed these folders, the user might take them for transferred and delete the only copy.
+// If no list showed the folders that can't be transferred, the user might delete their only copy.
 TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThem) {
     put("up/a/b/file", "text");
     QDir().mkpath(path("up/a/empty"));
@@ -385,7 +386,8 @@ TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
     }
 }
 
-// Tiny files go up in groups. Some files here are too large for that.
+// Tiny files are uploaded in groups. If one is paused, changed, stopped or deleted meanwhile, the others still have to
+// arrive.
 TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
@@ -408,7 +410,7 @@ TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     EXPECT_TRUE(eventually([&] {
         bool isOver = true;
         for (const CloudFileBasePtr& task : all(Direction::Up)) {
-            const bool isFile = task->nodeType == NodeFile;  // some of the folders may have failed
+            const bool isFile = task->nodeType == NodeFile;  // folders don't count: some may have failed
             if (!isFile || (fateOf(task->getlocalPath()) == "removed" && task->error)) continue;
             isOver &= task::isOver(task->status);
             if (task::state(task->status) == task::State::Held) tasks().book().start({task->getlsid()});
@@ -455,7 +457,8 @@ TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
     EXPECT_LT(int(drive.tree().size()), Files / 2);
 }
 
-// After destroy(), a host may destroy objects that the workers use.
+// After destroy(), a host may destroy objects that the workers use. So all workers must have ended by then, even if the
+// service doesn't answer.
 TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
@@ -495,7 +498,8 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// The service doesn't answer the listing. In the second round the logout is called off.
+// The user logs out while the service doesn't answer the request for a folder's list. In the second round, the logout
+// fails. In both rounds, the next login has to continue the download.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     QDir().mkpath(path("down"));
     for (const bool isCalledOff : {false, true}) {
@@ -565,7 +569,7 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     whenTold.set({});
 }
 
-// An old page may still show a file as finished that isn't.
+// An old page may still show an unfinished file as finished.
 TEST_F(MountedTransfers, ClearingTheFinishedOnesTouchesNoOthers) {
     drive.put("big", QByteArray(8 << 20, 'x'));
     service.slow(1 << 20);
@@ -778,7 +782,8 @@ TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAg
     EXPECT_EQ(drive.tree().size(), 3u);
 }
 
-// On the mounted drive, a paused folder is scanned all the same.
+// On the mounted drive, a paused folder is still scanned. The scan mustn't start a file that another request has added
+// and that is paused.
 TEST_F(MountedTransfers, AFolderStartsNothingThatIsPausedInAnotherRequest) {
     drive.put("a/file", QByteArray(1 << 20, 'x'));
     disk().h5SetCurrentUserId(user());
@@ -830,7 +835,7 @@ TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// A request that returns 0 has taken everything, whenever the user logs out.
+// If a request returns 0, everything in it has to be transferred, even if the user logs out meanwhile.
 TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
@@ -856,7 +861,7 @@ TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin
             drive.put("there/" + file, "text");
         }
         for (int i = 0; i < Files; i++) {
-            // In some rounds, the logout comes before the folder or during its scan.
+            // In each round, the folder stands at another place in the request.
             const bool isFolder = i == moment * Files / Moments / 2;
             const QString name = isFolder ? folder : QString("%1-%2").arg(moment).arg(i);
             if (!isFolder) put("up/" + name, "text");
@@ -1015,8 +1020,8 @@ TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
-// After an update, such a folder isn't scanned again. That would also transfer what the user has cleared, deleted or
-// added since.
+// A folder that an older version has transferred isn't scanned again after the update. This would also transfer what
+// the user has cleared, deleted or added since.
 TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -1086,7 +1091,8 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// Lists of the mounted drive show the paused files, but not their folder. So who starts one file means no others.
+// Lists of the mounted drive show paused files, but not their folder. So if the user starts one file, the others stay
+// paused.
 TEST_F(MountedTransfers, WhoStartsOneFileOfAPausedFolderGetsThatAlone) {
     constexpr int Files = 250;  // more than one page of a listing
     for (int i = 0; i < Files; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
@@ -1130,7 +1136,8 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// The folder can't be scanned before the user has logged in again. What the scan then finds is paused.
+// The user pauses a download whose folder can't be scanned without a new login. After this login, the scan has to pause
+// the files that it finds.
 TEST_F(MountedTransfers, APausedFolderMayWaitForALogin) {
     disk().h5SetCurrentUserId(user());
     for (const bool isPausedBefore : {false, true}) {
@@ -1418,7 +1425,7 @@ TEST_F(MountedTransfers, ADownloadRequestedDuringAStopOfAllArrives) {
     installHostHooks({});  // isRequested is about to be destroyed
 }
 
-// After a logout, refreshAccountId() alone starts nothing again. The request for a document does.
+// After a logout, refreshAccountId() alone doesn't let transfers begin again. The request to open a document does.
 TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
     drive.put("a.txt", "text");
     const QString account = disk().getCurrentAccount();
@@ -1438,7 +1445,7 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
     constexpr int Files = 1000;
     QVector<QString> paths;
     for (int i = 0; i < Files; i++) paths << put(QString("up/%1").arg(i), "text");
-    const Sessions::Held busy = diskSessions().hold();  // keeps the logout waiting until it is given up
+    const Sessions::Held busy = diskSessions().hold();  // the logout waits for this until a login makes it give up
     auto logout = std::async(std::launch::async, [] {
         eventually([] { return tasks().book().all().size() > 10; });
         return disk().accountLoginOut();
@@ -1452,8 +1459,8 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
     EXPECT_EQ(tasks().book().all().size(), Files);
 }
 
-// A failed logout has halted all transfers. Then a caller asks for a file, hears that it is on its way, and doesn't
-// request it again. So the file has to go on.
+// A failed logout has halted all transfers. Then a caller asks whether a file is being uploaded. The answer is yes, so
+// the upload has to go on.
 TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     service.slow(2000);
     const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),
@@ -1480,7 +1487,8 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 1 && service.tree().size() == 1; }));
 }
 
-// An office program saves the file while it goes up, hears that it is on its way, and doesn't request it again.
+// An office program saves a file again while it is being uploaded. The host only asks whether there is an upload, and
+// doesn't request another. So the new content has to follow by itself.
 TEST_F(MountedTransfers, WhatIsSavedAndAskedForWhileItGoesUpFollows) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"/file/create", "a.doc", "a.doc"}, {"", "b.doc", "b.doc"}, {"/file/complete", "c.doc", "c(1).doc"}};

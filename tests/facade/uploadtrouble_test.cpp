@@ -54,7 +54,8 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
     EXPECT_EQ(service.tree(), wanted());
 }
 
-// If each file first looked for the outcome of the refused request, it would keep a worker busy for seconds.
+// The service refuses to create many files by one request. Then each file must be created by a request of its own,
+// without looking first whether it exists: that would keep a worker busy for seconds.
 TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     for (int i = 0; i < 20; i++) put(QString("a/%1").arg(i), "text");
     std::atomic<int> looks{0};

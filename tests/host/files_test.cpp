@@ -161,7 +161,8 @@ TEST_F(HostFiles, AnotherFileOfThatNameLeavesNothingOfAnInterruptedDownload) {
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
-// This file is so large that the library doesn't read it again at the end to check it.
+// The file is so large that the library doesn't read it again at the end to check it. So it must notice earlier that
+// the file has changed at the service.
 TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
     service.put("film", 120_MiB, 1);
     QDir().mkpath(path("here"));
@@ -376,8 +377,8 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
 }
 
-// After a change of permissions, the tasks of files that have arrived wait again. If the program is killed then, the
-// next "put" must still name the file that was deleted in the cloud.
+// The permissions of all files have changed, so the second "put" looks at them again, and is killed meanwhile. The next
+// "put" must still name the file that was deleted in the cloud.
 TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     for (int i = 0; i < 200; ++i) write(QString("tree/%1").arg(i), QByteArray::number(i));
     write("tree/ ", "text");
@@ -411,7 +412,8 @@ TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
     EXPECT_GT(listingsAfter, 0);
 }
 
-// The library returns from the request only when all folders are listed, and each listing may take long.
+// The library returns from a request for a folder only when all folders in it are listed. This may take long, and
+// Ctrl+C must work meanwhile.
 TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     for (int i = 0; i < 3; ++i) service.mounted().put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("back"));

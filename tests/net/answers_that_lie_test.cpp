@@ -102,7 +102,7 @@ const LieCases classic(
           },
           {{goodXml(""), 1},
            {goodXml("<getDiskResult><isCompleted>yes</isCompleted></getDiskResult>"), 1},
-           {R"(<result resultCode="2"/>)", 1}}}},  // must not be read as "more pages"
+           {R"(<result resultCode="2"/>)", 1}}}},  // must not be taken for MorePages, which is also 2
         {"CloudNet::createCatalog",
          {Usual,
           [](C c, P, F) {
@@ -218,7 +218,7 @@ const LieCases pds(
            {good(R"({"items":[],"nextPageCursor":"here"})"), 0},
            {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // this would be the same page for ever
            {good(R"({"items":[{"type":"link"}],"nextPageCursor":"here"})"), 1},
-           {R"({"code":"2"})", 1}}}},  // must not be read as "more pages"
+           {R"({"code":"2"})", 1}}}},  // must not be taken for MorePages, which is also 2
         {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},
         {"CloudPDSNet::batchRestore", {Usual, [](C, P p, F f) { return p.batchRestore({}, f.text); }}},
         {"CloudPDSNet::batchDelete", {Usual, [](C, P p, F f) { return p.batchDelete({}, f.text); }}},

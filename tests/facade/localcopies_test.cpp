@@ -145,7 +145,7 @@ TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
     EXPECT_EQ(open("y/f.txt"), Seen{"of y, 1"}) << "of the same name and length";
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 1"});
     drive.put("x/f.txt", "of x, 2");
-    // A backup links the file. That changes its stamp, but not its content.
+    // A backup links the file. That changes its stamp, but the file must not count as edited.
     EXPECT_EQ(link(qPrintable(path("down/f.txt")), qPrintable(path("backup"))), 0);
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 2"});
     EXPECT_EQ(localTree(path("down")).size(), 2u) << "nobody had written the old copy";

@@ -25,7 +25,7 @@ protected:
         tree["up/"] = "";
         return tree;
     }
-    // Starts what is paused or has failed again and again, until everything has ended.
+    // Until everything has ended, starts again whatever is paused or has failed.
     bool everythingEnds() {
         return eventually([&] {
             TaskBook::Keys failed;
@@ -99,7 +99,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
     EXPECT_EQ(service.drive().read("up/sub/a(1).txt"), "changed");
 }
 
-// The folder must not count as uploaded without what was saved in it meanwhile.
+// While the folder is paused, the user saves files in it. The folder must not count as uploaded without them.
 TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/changed", "old");
     put("up/rest", QByteArray(400'000, 'x'));

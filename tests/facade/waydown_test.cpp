@@ -60,7 +60,7 @@ protected:
         EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
         return root;
     }
-    // Runs the step between the listing of a folder and that of the folder in it.
+    // Runs `step` right before the second request for a folder's list.
     void beforeTheSecondList(const std::function<void()>& step) { service.before({"/file/list", {}, 2}, step); }
     int opened() const {
         int count = 0;
@@ -151,7 +151,8 @@ TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
     std::atomic<int> inVain{0};
-    // Counts the questions of the request itself. It asks before there are tasks, and the scans ask later.
+    // Counts the requests for sizes that downloadEx() sends itself. It sends them before there are tasks, and the scans
+    // later.
     service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });
     service.loseAnswer(sizes);
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);

@@ -161,7 +161,8 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// The upload of such a file, for example a log, fails after some tries. The user can start it again later.
+// If a file is written all the time, such as a log, its upload fails after some tries. The user can start it again
+// later.
 TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
     const QString log = put("up/log", "0");
     int lines = 0;

@@ -62,7 +62,7 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
 }
 
 TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
-    // The file needs more addresses for its parts than the service gives in one answer. Each part has other content.
+    // The file needs more addresses for its parts than the service gives in one answer. No two parts are equal.
     constexpr qint64 size = 520_MiB;
     QFile film(write("film", {}));
     ASSERT_TRUE(film.open(QIODevice::WriteOnly) && film.resize(size));
@@ -76,7 +76,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(interrupted.code, Failure::Interrupted);
     EXPECT_EQ(interrupted.problems.toStdString(), "Interrupted. \"./run host tasks\" goes on from here.\n");
     service.clearFaults();
-    succeed({"clear"}, "film");  // "clear" leaves it in the list, as it hasn't ended
+    succeed({"clear"}, "film");  // "clear" keeps unfinished transfers in the list
     service.forgetRequests();
     succeed({"put", "film"}, "uploaded");
     EXPECT_LT(service.requests("/upload/"), 90);
@@ -207,7 +207,7 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
         succeed({"--space", space, "ls", "tree"}, "a");
         const QString alone = host({"--space", space, "put", QFile::decodeName(unreadable.c_str())}).problems;
         EXPECT_TRUE(alone.contains("The name isn't valid")) << alone.toStdString();
-        std::rename(unreadable.c_str(), readable.c_str());  // QFile can't name the unreadable file
+        std::rename(unreadable.c_str(), readable.c_str());  // QFile can't name a file whose name isn't UTF-8
         succeed({"--space", space, "put", "tree"}, "uploaded");
         succeed({"--space", space, "ls", "tree"}, "z");
         std::rename(readable.c_str(), unreadable.c_str());
@@ -226,7 +226,7 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
     succeed({"pause", "film"}, "film");
     ASSERT_TRUE(awaitInList("paused"));
-    succeed({"clear"}, "film");  // "clear" leaves it in the list, as it hasn't ended
+    succeed({"clear"}, "film");  // "clear" keeps unfinished transfers in the list
     for (const char* verb : {"tasks", "start", "stop"}) {
         const Outcome refused = host({"--account", "13900005678", verb});
         EXPECT_EQ(refused.code, Failure::General) << verb;

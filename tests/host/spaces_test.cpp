@@ -32,7 +32,8 @@ struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     void killAfter(qint64 bytes, const QStringList& arguments) {
         QProcess process;
         stallAfter(bytes, process, call(arguments));
-        // On the mounted drive a kill loses the progress of the last second. So the program ends in order there.
+        // On the mounted drive a kill loses the progress of the last second. So there the program gets SIGTERM, and can
+        // store it.
         space == "mount" ? process.terminate() : process.kill();
         finish(process);
         service.clearFaults();
@@ -670,8 +671,8 @@ struct HostWithoutFiles : HostSpaces {
     static rlim_t filesOf(const QProcess& process) {
         return QDir(QString("/proc/%1/fd").arg(process.processId())).entryList(QDir::System | QDir::Files).size();
     }
-    // Returns whether the process has started its threads. If there were no free files left during the start of a
-    // thread, the process would end.
+    // Returns whether the process has started its threads. It would end if it couldn't open files while a thread
+    // starts.
     bool hasAllThreads(const QProcess& process) {
         const int classicWorkers = std::string(GetParam()) == "classic" ? 15 : 0, pacing = 1;
         const QDir threads(QString("/proc/%1/task").arg(process.processId()));

@@ -21,7 +21,7 @@ qint64 askForUpload(C c, F f) {
     return c.getUploadFileUrl(param, response, {}, {});
 }
 
-// The result only says that an answer has come. So callers read the state.
+// The result of queryAsyncTask() only says that an answer has come. So callers read the state.
 qint64 askForTask(P p) {
     OutAsyncTaskPDSParam out;
     p.queryAsyncTask({}, out);
@@ -216,7 +216,8 @@ const LieCases pds(
            {good(R"({"items":"none"})"), 1},
            {good(R"({"items":null})"), 0},
            {good(R"({"items":[],"nextPageCursor":"here"})"), 0},
-           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // this would be the same page for ever
+           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"),
+            1},  // the same cursor again: the list has no end
            {good(R"({"items":[{"type":"link"}],"nextPageCursor":"here"})"), 1},
            {R"({"code":"2"})", 1}}}},  // must not be taken for MorePages, which is also 2
         {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},

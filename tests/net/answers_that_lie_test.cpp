@@ -216,8 +216,8 @@ const LieCases pds(
            {good(R"({"items":"none"})"), 1},
            {good(R"({"items":null})"), 0},
            {good(R"({"items":[],"nextPageCursor":"here"})"), 0},
-           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"),
-            1},  // the same cursor again: the list has no end
+           // The same cursor again: the list would have no end.
+           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},
            {good(R"({"items":[{"type":"link"}],"nextPageCursor":"here"})"), 1},
            {R"({"code":"2"})", 1}}}},  // must not be taken for MorePages, which is also 2
         {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},

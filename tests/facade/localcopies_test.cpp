@@ -381,8 +381,8 @@ TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     EXPECT_EQ(localTree(path("down")), (FileTree{{"a/", ""}, {"a/one", text}, {"a (1)/", ""}, {"a (1)/two", text}}));
 }
 
-// The user has a file "f" of their own, so the service's "f" is saved as "f (1)". The service also has an "f (1)" with
-// the same content, which shares this local file. When "f" changes at the service, the local "f (1)" must stay.
+// The local "f" is the user's own, so the service's "f" is saved as "f (1)". The service's "f (1)" is equal and shares
+// that local file. So a new version of "f" must not replace it.
 TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);

@@ -500,9 +500,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// Writing to an encrypted container changes neither its size nor its date, only its change time (ctime). A backup that
-// links a file also changes the ctime. The written file must be uploaded again, and the linked one must not get a
-// second copy.
+// Writing to an encrypted container changes nothing but the file's change time (ctime). A backup that links a file
+// changes that, too. The service must get the written file again, but no second copy of the linked one.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     const QStringList names{"a/written", "a/linked"};
     for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());
@@ -841,8 +840,8 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     }
 }
 
-// If the service is unavailable, the scan of the folder must fail, instead of thousands of files one by one. The scan
-// may go on only if another upload is being sent. Here the other one still waits for an address.
+// If the service is unavailable, the folder's scan must fail, instead of thousands of files one by one. Another upload
+// doesn't change that while it still waits for an address.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -866,8 +865,8 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     EXPECT_TRUE(eventually([&] { return startHeld(), count(path("up/new")) == 1; }));
 }
 
-// While the user is logged out, somebody moves the folder at the service, and the service forgets the unfinished
-// upload. After the login this upload goes on by itself, and must put the file into the moved folder.
+// While the user is logged out, somebody moves the folder at the service. After the login, the unfinished upload goes
+// on and must put the file into the moved folder.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
     put("up/small", "small");

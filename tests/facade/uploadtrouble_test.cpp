@@ -54,8 +54,8 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
     EXPECT_EQ(service.tree(), wanted());
 }
 
-// The service refuses to create many files by one request. Then each file must be created by a request of its own,
-// without looking first whether it exists: that would keep a worker busy for seconds.
+// If the service refuses to create many files together, each file must be requested by itself at once. Looking first
+// whether it exists would keep a worker busy for seconds.
 TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     for (int i = 0; i < 20; i++) put(QString("a/%1").arg(i), "text");
     std::atomic<int> looks{0};

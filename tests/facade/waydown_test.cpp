@@ -41,9 +41,8 @@ protected:
         }
         return folders;
     }
-    // Downloads a folder "a" until its scan fails. Then one file in "a/b" is being downloaded, and another isn't found
-    // yet. Now the user stops the folder "a/b" (type 2) or clears it from the finished list (type 3). In the end "a" is
-    // started again and finishes.
+    // Downloads a folder "a" whose scan fails while files in "a/b" are still missing. The user stops "a/b" (type 2) or
+    // clears it from the finished list (type 3). Then "a" is started again and finishes.
     CloudFileBasePtr stopInHalfListed(int type) {
         service.put("a/b/file", "text");
         service.put("a/b/c/file", "text");
@@ -539,7 +538,7 @@ TEST_F(WayDown, AFolderThatLiesTooDeepForTheSystemIsRefusedForThat) {
 }
 
 // The disk is removed during the download, but its mount point still has a folder "a". No more files may come into it,
-// even if the request has named the target by a relative path.
+// even if the request named a relative path.
 TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     for (int i = 0; i < 40; ++i) service.put("a/" + QString::number(i), "text");
     service.slow(1);

@@ -68,8 +68,8 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// When a folder is requested again, the library first looks for it at the service. If the service is unavailable for a
-// moment, the library must try again. Otherwise the whole folder would fail.
+// A repeated request first looks for the folder at the service. If the service is unavailable for a moment, the library
+// must try again, instead of letting the folder fail.
 TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
     service.slow(200 << 10);
     put("up/a/large", QByteArray(1 << 20, 'x'));

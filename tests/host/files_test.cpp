@@ -377,8 +377,8 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
 }
 
-// The permissions of all files have changed, so the second "put" looks at them again, and is killed meanwhile. The next
-// "put" must still name the file that was deleted in the cloud.
+// Because of new permissions, the second "put" looks at all files again, and is killed meanwhile. The next one must
+// still name the file that was deleted in the cloud.
 TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     for (int i = 0; i < 200; ++i) write(QString("tree/%1").arg(i), QByteArray::number(i));
     write("tree/ ", "text");

@@ -254,8 +254,8 @@ TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
     inSpace({"tasks"});
 }
 
-// The program is killed after a download has got its final name, but before the database knows that. So the next start
-// downloads the file again. It must not replace what the user has edited meanwhile.
+// The program is killed after a download has got its final name, but before the database knows that. The next start
+// downloads the file again, but must not replace what the user has edited.
 TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     Drive drive = shared();
     for (const QString folder : {"edited", "same"}) {
@@ -350,8 +350,8 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"tasks"});
 }
 
-// The user replaces the folder by another one with the same name, as with the next memory card of a camera. "put" must
-// succeed when the new folder has arrived, although a file of the former one has failed.
+// The user replaces the folder by another one with the same name. "put" must succeed when the new folder has arrived,
+// although a file of the former one has failed.
 TEST_P(HostRefused, AnotherFolderOfItsNameHasToArriveItself) {
     rename("tree", "former");
     write("tree/other: 3", "3");

@@ -325,8 +325,8 @@ TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     EXPECT_EQ(names.size(), All);
 }
 
-// The drive already has another folder "up", so the upload's folder is called "up(1)". If the answer to its creation
-// gets lost, the library must find this folder, instead of making a second one.
+// The drive already has a folder "up", so the upload's folder is called "up(1)". If the answer to its creation gets
+// lost, the library must find it, instead of making another one.
 TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     const auto make = [](const auto& task) { return disk().UploadcreateDir(task.template dynamicCast<CloudFolder>()); };
     service.mounted().put("up/theirs", "text");

@@ -430,8 +430,8 @@ TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
     }
 }
 
-// The first answer says that the list is complete, but can't be read: its number of entries is no number. The second
-// answer doesn't say that, so the list must not count as complete.
+// The first answer can't be read, because its number of entries is no number. So its "isCompleted" must not end the
+// list.
 TEST_F(ClassicWire, AListDoesntEndByAnAnswerThatCouldntBeRead) {
     CloudNet client = loggedIn<CloudNet>();
     server.sayBy([this](const LyingServer::Request&) -> QByteArray {

@@ -123,7 +123,8 @@ TEST_F(PageRequests, AnAnswerThatComesAfterTheNextLoginShowsNothing) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The PDS API lists the safe box by cursors: each page of the list tells where the next one begins.
+// The safe box is listed by cursors: each page tells where the next one begins. The library must keep them, so that it
+// needn't begin at page 1 each time.
 TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
     const auto add = [this](int number) { service.safeBox().put(QString("file%1").arg(number), "text"); };
     CloudDiskPDSManager::instance()->setLatestSboxSession(service.openSafeBox());

@@ -1,4 +1,4 @@
-// What comes of a request to upload: tasks in the right order, or the code that says why not.
+// What a request to upload leads to: tasks in the right order, or an error code.
 #include "cache/taskkeys.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
@@ -165,7 +165,8 @@ TEST_F(UploadEntry, WhatFindsNoRoomForItsRowIsNoTask) {
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
 }
 
-// The roots of these spaces have the same id.
+// The root folders of the personal disk, the safe box and a family have the same id. The file must still get a task for
+// each of them.
 TEST_F(UploadEntry, AFileMayGoIntoSeveralSpacesAtOnce) {
     transfers.hold();
     QVector<QString> file{put("a.txt", "text")}, results;
@@ -212,7 +213,7 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
 
     service.fail(500, {"publishLocalDynamic"});
     EXPECT_NE(uploadToGroup({put("c.txt", "3")}), 0);
-    EXPECT_EQ(cache().book().all().size(), 2);  // without the post, the group wouldn't hear of the file
+    EXPECT_EQ(cache().book().all().size(), 2);  // no new task: without the post, the group wouldn't hear of it
 
     service.forgetRequests();
     whenAResultComes = [] { disk().stopAll(1, {}); };

@@ -145,7 +145,7 @@ TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
     EXPECT_EQ(open("y/f.txt"), Seen{"of y, 1"}) << "of the same name and length";
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 1"});
     drive.put("x/f.txt", "of x, 2");
-    // A backup links the file. That changes its stamp, but not its content.
+    // A backup links the file. That changes its stamp, but the file must not count as edited.
     EXPECT_EQ(link(qPrintable(path("down/f.txt")), qPrintable(path("backup"))), 0);
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 2"});
     EXPECT_EQ(localTree(path("down")).size(), 2u) << "nobody had written the old copy";
@@ -338,7 +338,7 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_TRUE(hasCome("a/b/f")) << "in the same folder";
     const auto moveAway = [&](const QString& name) {
         disk().pauseAll(2);
-        // A worker may just be making the folder again.
+        // Wait for workers that may still make the folder again.
         EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
         EXPECT_TRUE(QDir().rename(path("down/a"), path("down/" + name)));
     };
@@ -359,8 +359,8 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_EQ(local("mine/b/f"), "mine");
 }
 
-// The first folder was deleted here and has to be made again. The second one must not take its name, although its
-// request names the target by another path.
+// The local folder of "x/a" was deleted and has to be made again. The folder "y/a" must not take its name meanwhile,
+// even if the request names the target by another path.
 TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     drive.put("x/a/one", "text");
     drive.put("y/a/two", "text");
@@ -381,8 +381,8 @@ TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     EXPECT_EQ(localTree(path("down")), (FileTree{{"a/", ""}, {"a/one", text}, {"a (1)/", ""}, {"a (1)/two", text}}));
 }
 
-// The user has a file "f" of their own, so the service's "f" is saved as "f (1)". The service also has an equal file
-// called "f (1)", which needs no second copy. When "f" changes at the service, this copy must stay.
+// The local "f" is the user's own, so the service's "f" is saved as "f (1)". The service's "f (1)" is equal and shares
+// that local file. So a new version of "f" must not replace it.
 TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -405,8 +405,8 @@ TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     EXPECT_EQ(local("a/f (2)"), "last");
 }
 
-// The file "late" is still coming when the test ends. Otherwise the disk and the mounted drive would make a new folder
-// for each request.
+// The file "late" is so large that the folder isn't finished during the test. So each request continues the same
+// download, and makes no new folder.
 TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -457,7 +457,7 @@ TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
     NetClient::setPausePercent(10);  // without pauses, all tries would be over before the test sees them
     const LoggedLines log(level::warning);
     ask("film");
-    // After another failure, the download would have ended after a few tries.
+    // After most other errors, the download would have failed after a few tries.
     ASSERT_TRUE(eventually([&] { return log.with("another download fills the partial file").size() > 10; }));
     stopped.reset();
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
@@ -476,7 +476,7 @@ TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     } else {
         disk().pauseAll(2);
     }
-    // A worker may just be making a folder in "down".
+    // Wait for workers that may still make a folder in "down".
     EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
     ASSERT_TRUE(QDir().rename(path("down"), path("elsewhere")));
     service.clearFaults();
@@ -512,7 +512,8 @@ TEST_P(LocalCopies, TwoPagesThatAskAtTheSameMomentGetOneFile) {
     EXPECT_EQ(localTree(path("down")).size(), size_t(Files));
 }
 
-// The bytes of the first download may all be here, but not yet in the file.
+// The file changes at the service and is requested again while its first download is ending. The new content must still
+// arrive.
 TEST_P(LocalCopies, WhoeverAsksAgainAtTheLastMomentGetsWhatIsThereByNow) {
     for (int round = 0; round < 20; round++) {
         const QByteArray number = QByteArray::number(round + 100);

@@ -148,7 +148,8 @@ protected:
     int account = -1;
 };
 
-// A second request comes during the upload and succeeds. So the file must arrive as it is then, without a third one.
+// The file is requested again during its upload, in one case after the user has saved it again. It must arrive as it is
+// then, without a third request.
 TEST_P(LostAnswers, AFileThatIsAskedForAgainWhileItGoesUpArrivesAsItIsByThen) {
     for (const bool isSaved : {false, true}) {
         SCOPED_TRACE(isSaved);
@@ -212,8 +213,7 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
     }
 }
 
-// One failed request must not make the user start the file again. When the report "complete" fails, the service already
-// has all bytes.
+// If a single request fails, or its answer gets lost, the upload must still succeed.
 TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
     for (const char* request : {"/user/login", "Detail", "omplete"})
         for (const bool isCarriedOut : {false, true}) {
@@ -235,8 +235,8 @@ TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
         }
 }
 
-// The service closes the connection at once, but carries out the request later. Meanwhile the library may send it
-// again.
+// The service closes the connection at once, but carries out the request later. Even if the library sends the request
+// again meanwhile, there must be only one file in the end.
 TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
     for (const char* content : {"", "known"}) {
         const QString name = *content ? "known.txt" : "empty.txt", local = put(name, content);
@@ -328,7 +328,8 @@ TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
     }
 }
 
-// While the file waits, the user copies the home folder to a new disk, and edits the file there.
+// After a failed upload, the user copies the home folder to a new disk and edits the file there. The next try must
+// upload the edited file.
 TEST_P(LostAnswers, AFileThatIsEditedAfterItsMoveToANewDiskGoesUp) {
     put("home/film", "as it was");
     service.fail(503, {"/upload/", {}, 1, Requests::Always});
@@ -374,7 +375,8 @@ TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     EXPECT_FALSE(space.has(deleted));
 }
 
-// The service still stores the stopped upload, but only after the user has requested the file again.
+// The user stops an upload at its end and requests the file again. Only then does the service store the stopped upload.
+// There must still be only one file in the end.
 TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     const struct {
         QString name, request;
@@ -397,7 +399,8 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         }
         service.forgetRequests();
         ASSERT_EQ(upload(name), 0);
-        QElapsedTimer clock;  // some uploads send no request until the stopped one has ended
+        // Wait a second at most: some uploads send no request until the stopped one has ended.
+        QElapsedTimer clock;
         clock.start();
         const auto isAsked = [&] { return service.requests("reate") + service.requests("IUploadAndDownload") > 0; };
         EXPECT_TRUE(eventually([&] { return isAsked() || clock.elapsed() > 1000; }));
@@ -409,7 +412,8 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     }
 }
 
-// The service has stored the file in spite of the stop. Later somebody renames or deletes it there.
+// The service has stored the file in spite of the stop. Later somebody renames or deletes it there. If the user
+// requests the file again, it must be uploaded again.
 TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
     for (const bool isMoved : {true, false}) {
         SCOPED_TRACE(isMoved);
@@ -437,8 +441,8 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
     }
 }
 
-// All bytes have arrived, but the client doesn't know that yet. Meanwhile somebody deletes the file at the service, or
-// edits it.
+// The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there, or
+// edits it. Only a deleted file may be uploaded again.
 TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
     if (GetParam() < Road::OldFamily || GetParam() == Road::Mounted) GTEST_SKIP() << "there a file ends with a request";
     SocketExchange::setTiming({60000, 1});
@@ -471,7 +475,7 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
 
 TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
     for (int i = 0; i < 20; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), "text");
-    std::atomic<bool> haveAllAsked{false};  // the upload can't end before this
+    std::atomic<bool> haveAllAsked{false};  // the upload can't end before this is true
     service.before({"/upload/"}, [&] { eventually([&] { return haveAllAsked.load(); }); });
     std::vector<std::thread> others;
     for (int i = 0; i < 8; i++) others.emplace_back([&] { EXPECT_EQ(upload("up/a"), 0); });
@@ -481,11 +485,12 @@ TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// The second request comes before the worker has let go of the paused file.
+// The user pauses the folder's upload and requests the folder again, before the worker has let go of the file. The
+// folder must still be uploaded.
 TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
     put("up/a/file", "text");
-    std::atomic<bool> isAskedAgain{false};  // the upload can't end before this
+    std::atomic<bool> isAskedAgain{false};  // the upload can't end before this is true
     service.before({"/upload/"}, [&] { eventually([&] { return isAskedAgain.load(); }); });
     ASSERT_EQ(upload("up/a"), 0);
     for (const CloudFileBasePtr& task : tasks().book().listed(Direction::Up)) tasks().book().pause({task->getlsid()});
@@ -495,8 +500,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// An encrypted container keeps its size and date when it is written. Only the time of its last change tells that, and a
-// backup that links the file changes this time, too.
+// Writing to an encrypted container changes nothing but the file's change time (ctime). A backup that links a file
+// changes that, too. The service must get the written file again, but no second copy of the linked one.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     const QStringList names{"a/written", "a/linked"};
     for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());
@@ -518,8 +523,8 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     for (const QString& name : names) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
 }
 
-// By the classic API, an upload is finished a moment after its last byte, together with others. The user edits the file
-// in between.
+// The service has all bytes, but the upload hasn't ended yet. Now the user edits the file and requests it again. The
+// new content must be uploaded, too.
 TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsAskedForAgain) {
     const auto isToldEarly = std::make_shared<std::atomic<bool>>(false);
     if (GetParam() == Road::OldFamily || GetParam() == Road::OldGroup)
@@ -701,7 +706,7 @@ TEST_P(Renewals, OfManyFilesDontEachListAll) {
     EXPECT_EQ(space.tree().size(), 1u + Files + 50);
 }
 
-// For example, the pictures of the next memory card have the same paths as those of the first.
+// The pictures of the second memory card have the same paths as those of the first card, but must not replace them.
 TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
     put("up/what?", "text");
     for (const char* card : {"first", "second"}) {
@@ -792,7 +797,8 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
-// The service doesn't tell where the folder is. Only a file that would replace another one there fails.
+// The service can't tell where the folder is now. New files are still uploaded. An edited file fails, because it would
+// replace a file at the service.
 TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     const struct {
         QString up;
@@ -834,8 +840,8 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     }
 }
 
-// If the service is away, the folder's scan must fail, instead of thousands of files one by one. It may only go on
-// while other uploads are being sent. One that still waits for an address doesn't count.
+// If the service is unavailable, the folder's scan must fail, instead of thousands of files one by one. Another upload
+// doesn't change that while it still waits for an address.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -859,8 +865,8 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     EXPECT_TRUE(eventually([&] { return startHeld(), count(path("up/new")) == 1; }));
 }
 
-// Somebody moves the folder at the service while the user is logged out. After the login the half-sent file goes on by
-// itself, so it must follow the folder. The service has forgotten what was sent.
+// While the user is logged out, somebody moves the folder at the service. After the login, the unfinished upload goes
+// on and must put the file into the moved folder.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
     put("up/small", "small");
@@ -882,8 +888,8 @@ TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     EXPECT_FALSE(space.has("up"));
 }
 
-// The service refuses to complete the file, so the next try must bring it. In families and groups the library
-// recognizes its files by their MD5 digest, but tasks of older versions have none.
+// The service refuses to complete the file, so the next try must upload it. This must also work for tasks of older
+// versions, which have no MD5 digest.
 TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     put("a.txt", "text");
     service.refuse("1909019999", {"omplete", {}, 1, Requests::Always});
@@ -896,7 +902,8 @@ TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     EXPECT_EQ(space.tree().size(), 1u);
 }
 
-// Somebody saves the file at the service when our bytes come, or right after our file was completed.
+// Somebody edits the file at the service while its upload runs, or right after it. The user's newer version must not
+// replace theirs.
 TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
     put("up/what?", "text");
     const struct {
@@ -943,7 +950,8 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
     }
 }
 
-// All files are sent before the first one is completed, and somebody edits them at the service in between.
+// Before the library completes several uploads that replace files, it asks for the digests of these files. The answer
+// lacks them, and somebody has edited the files. So nothing may be replaced.
 TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
     put("up/what?", "text");
@@ -976,7 +984,8 @@ TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     for (const QString& name : names) EXPECT_EQ(space.read(name), "edited by a relative");
 }
 
-// The stop comes when the library looks at the service once more, before it completes the files.
+// Before the library completes uploads that replace files, it checks that nobody has edited these files. The user stops
+// the uploads during this check. So nothing may be replaced.
 TEST_P(Renewals, ReplaceNothingWhenTheyAreStoppedInTime) {
     if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
     put("up/what?", "text");

@@ -29,7 +29,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
     EXPECT_EQ(row(uploads, "large.bin")["totalSize"].toInt(), 3 << 20);
     EXPECT_TRUE(page(1, {}, 1, -1)["records"].toArray().isEmpty());
-    ICloudDisk::m_asyncTransferOpInProgress.ref();  // as while "pause all" is carried out
+    ICloudDisk::m_asyncTransferOpInProgress.ref();  // as if "pause all" were still being carried out
     uploads = page(1);
     ICloudDisk::m_asyncTransferOpInProgress.deref();
     EXPECT_FALSE(uploads["enablePauseAll"].toBool());

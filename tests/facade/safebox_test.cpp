@@ -9,7 +9,8 @@ class SafeBoxTransfers : public FacadeTest {
 protected:
     void open() {
         const QString session = service.openSafeBox();
-        // The classic façade may have got the session first. Failed uploads must go on all the same.
+        // The host may have passed the session to the classic façade first. The disk façade must still let failed
+        // uploads go on.
         CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, session, {}, 0);
         disk().h5SetSafeBoxSession(Cloud::Account, session, {}, 0);
     }

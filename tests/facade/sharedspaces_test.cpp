@@ -33,7 +33,7 @@ protected:
     }
 };
 
-class ClassicSpaces : public SharedSpaces {};  // whose files go by the classic API
+class ClassicSpaces : public SharedSpaces {};  // families and groups whose files go by the classic API
 
 TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     space();
@@ -47,7 +47,8 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     FileTree there = space().tree();
     EXPECT_EQ(there.size(), 36u);
 
-    // Damages two downloads, which has to be noticed. After a third one, the file would fail.
+    // The service damages two downloads. The library must notice that and repeat them. If the same file were damaged
+    // three times, it would fail.
     service.damage({{}, {}, 1, 2});
     ASSERT_EQ(download(space().id("a"), "a", root->getserverFilePath()), 0);
     const auto back = cache().book().listed(Direction::Down).first();
@@ -55,7 +56,8 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     EXPECT_EQ(there, localTree(path("down")));
 }
 
-// Families and groups have no request that creates many files at once. So many files have to be uploaded at a time.
+// Families and groups have no request that creates many files at once. Therefore the library has to upload many files
+// at the same time.
 TEST_P(SharedSpaces, TakeManyTinyFilesAtATime) {
     space();
     service.setPlatform(id(), GetParam().platform);
@@ -101,10 +103,10 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     ASSERT_EQ(download(isFamily() ? QString(Root) : id(), "all"), 0);
     ASSERT_TRUE(eventually([&] { return bool(isUnderWay); }));
     EXPECT_EQ(disk().accountLoginOut(), 0);
-    EXPECT_TRUE(eventually([&] { return service.requests(pages) == 2; }));  // of three pages
+    EXPECT_TRUE(eventually([&] { return service.requests(pages) == 2; }));  // the third page isn't requested
 }
 
-// The host has logged another user in, and the façade doesn't know that yet.
+// During the listing the host logs another user in. The folder must still be listed with the login of the first user.
 TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
@@ -134,8 +136,8 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
                   0);
     };
     uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "beach.jpg");
-    // The answers for the next two files get lost. Later the library finds the song at the service, but not the film:
-    // albums don't show this kind of file.
+    // The answers for the next two files get lost. The library must not upload them again, although it can't find the
+    // film at the service: albums don't show this kind of file.
     ASSERT_TRUE(eventually([&] { return results().size() == 1; }));
     service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
     for (const bool isSong : {true, false}) {

@@ -31,8 +31,8 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     cache().book().check();
 }
 
-// The service takes no blank name, and a name that isn't UTF-8 can't be read. If the folder ended well, nobody would
-// notice that these files are missing.
+// The service takes no blank name, and a name that isn't UTF-8 can't be read. If the folder counted as uploaded, nobody
+// would notice that these files are missing.
 TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {
     put("folder/a.txt", "a");
     put("folder/ ", "blank");

@@ -25,7 +25,7 @@ protected:
         tree["up/"] = "";
         return tree;
     }
-    // Starts what is paused or has failed again and again, until everything has ended.
+    // Until everything has ended, starts again whatever is paused or has failed.
     bool everythingEnds() {
         return eventually([&] {
             TaskBook::Keys failed;
@@ -54,7 +54,8 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
     EXPECT_EQ(service.tree(), wanted());
 }
 
-// If each file first looked for the outcome of the refused request, it would keep a worker busy for seconds.
+// If the service refuses to create many files together, each file must be requested by itself at once. Looking first
+// whether it exists would keep a worker busy for seconds.
 TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     for (int i = 0; i < 20; i++) put(QString("a/%1").arg(i), "text");
     std::atomic<int> looks{0};
@@ -98,7 +99,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
     EXPECT_EQ(service.drive().read("up/sub/a(1).txt"), "changed");
 }
 
-// The folder must not count as uploaded without what was saved in it meanwhile.
+// While the folder is paused, the user saves files in it. The folder must not count as uploaded without them.
 TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/changed", "old");
     put("up/rest", QByteArray(400'000, 'x'));

@@ -41,9 +41,8 @@ protected:
         }
         return folders;
     }
-    // Downloads a folder "a" whose scan fails halfway. Its folder "b" exists on this disk and so counts as finished,
-    // but one file in it is on its way, and another wasn't found yet. The user stops "b" (type 2) or clears it from the
-    // finished list (type 3). Then "a" is started again and ends.
+    // Downloads a folder "a" whose scan fails while files in "a/b" are still missing. The user stops "a/b" (type 2) or
+    // clears it from the finished list (type 3). Then "a" is started again and finishes.
     CloudFileBasePtr stopInHalfListed(int type) {
         service.put("a/b/file", "text");
         service.put("a/b/c/file", "text");
@@ -60,7 +59,7 @@ protected:
         EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
         return root;
     }
-    // Runs the step between the listing of a folder and that of the folder in it.
+    // Runs `step` right before the second request for a folder's list.
     void beforeTheSecondList(const std::function<void()>& step) { service.before({"/file/list", {}, 2}, step); }
     int opened() const {
         int count = 0;
@@ -85,7 +84,8 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     EXPECT_EQ(root.staticCast<CloudFolder>()->scanFileCount, 121);
 }
 
-// The scan ran out of memory when it had made the tasks, but no rows yet.
+// The scan ran out of memory: the file got its task, but no row in the database. The next start must still download the
+// file.
 TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
     service.put("a/file", "text");
     service.fail(500, {"/file/list", {}, 1, Requests::Always});
@@ -108,7 +108,8 @@ TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// A host may have user ids of its own, which the library doesn't know.
+// A host may use user ids of its own, which the library doesn't know. A download that names such an id must still
+// arrive.
 TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     service.put("a.txt", "text");
     const int number = user() + 1;
@@ -121,7 +122,7 @@ TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     EXPECT_TRUE(eventually([&] { return localTree(path("mounted")) == service.tree(); }));
 }
 
-// Some logins tell no user id. The page still knows it from an earlier login.
+// After some logins the library has no user id, but the page still sends the one from an earlier login.
 TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
     service.put("a.txt", "text");
     const int number = user();
@@ -132,7 +133,8 @@ TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
     AccountManager::instance()->setCurrentUserID(number);
 }
 
-// The logout comes while the request asks the service how much is in the folders.
+// The user logs out while the request asks the service for the sizes of the folders. After the next login, all folders
+// must arrive.
 TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
     const auto folders = putAndAskForFolders();
     std::atomic<int> left{1};
@@ -148,7 +150,8 @@ TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
     std::atomic<int> inVain{0};
-    // Counts only what the request itself asks for: when the scans ask, there are tasks.
+    // Counts the requests for sizes that downloadEx() sends itself. It sends them before there are tasks, and the scans
+    // later.
     service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });
     service.loseAnswer(sizes);
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
@@ -156,7 +159,8 @@ TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// Listings begin with the latest change. So a file that changes meanwhile moves to a page that has been read already.
+// Listings begin with the latest change. So a file that changes during the listing moves to a page that has been read
+// already. The scan must find it there.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };
     for (int i = 0; i < 120; i++) put(i);
@@ -189,7 +193,8 @@ TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
     EXPECT_TRUE(QDir(path("down/a/folder")).isEmpty());
 }
 
-// The user stops a folder in the requested one, which must be finished all the same, even if it contains nothing else.
+// The user stops a folder in the requested folder. The requested folder must still be finished, even if it contains
+// nothing else.
 TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
     for (const bool isAlone : {true, false}) {
         const QString top = isAlone ? "alone" : "a";
@@ -303,7 +308,8 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("folder"));
 }
 
-// The user may have edited the file after its download.
+// The user clears a downloaded file from the list. The next scan must not download it again, because the user may have
+// edited it.
 TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
     service.put("a/file", "text");
     service.drive().makeFolder("a/folder");
@@ -375,7 +381,8 @@ TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     EXPECT_EQ(localTree(path("down")), there);
 }
 
-// The listing's first page has a new file of this name. Only the next page shows that the old file has been renamed.
+// Between two scans, "file" is renamed at the service, and a new "file" is added. The second scan finds the new one
+// first. It must leave the local name to the older one.
 TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
     service.put("a/file", "old");
     service.drive().makeFolder("a/folder");
@@ -413,7 +420,7 @@ TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_PAUSE; }));
     service.clearFaults();
     const auto stopped = cache().getDownTaskInCache(root->getlsid(), "unwanted", service.drive().id("a/unwanted"));
-    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if stopped before it was made
+    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if stopped before the local folder was made
     disk().start(QVector<QString>{root->getlsid()}, 2, false);
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(readFile(path("down/a/b/file")), "text");
@@ -500,7 +507,7 @@ TEST_F(WayDown, WhoHearsOfAFileMayWaitForAnother) {
     EXPECT_TRUE(eventually([&] { return hasWaited.load(); }));
 }
 
-// After a disk was removed, an empty folder remains at its mount point.
+// After a disk was removed, an empty folder remains at its mount point. Nothing may be downloaded into it.
 TEST_F(WayDown, NothingComesBeneathADiskThatHasGone) {
     service.put("a/file", "text");
     service.put("b.txt", "text");
@@ -530,8 +537,8 @@ TEST_F(WayDown, AFolderThatLiesTooDeepForTheSystemIsRefusedForThat) {
     EXPECT_EQ(makeFolder(cache(), folder), task::LocalPathTooLong);
 }
 
-// The disk is removed during the download, but its mount point still has a folder "a". No more files may come into it.
-// The request has named the target by a relative path.
+// The disk is removed during the download, but its mount point still has a folder "a". No more files may come into it,
+// even if the request named a relative path.
 TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     for (int i = 0; i < 40; ++i) service.put("a/" + QString::number(i), "text");
     service.slow(1);
@@ -587,7 +594,8 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     EXPECT_EQ(results().value(0).second, 0);
 }
 
-// One of the files is on its way already, and a folder has the same name as the files.
+// Three files and a folder have the same name and are downloaded to the same place. One of the files is on its way
+// already.
 TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
     for (const char* folder : {"a", "b", "c", "d/photo.jpg"}) service.put(QString(folder) + "/photo.jpg", folder);
     service.slow(1, {"/download", {}, 1, Requests::Always});
@@ -621,7 +629,8 @@ TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The paused task still has its download address, but that leads to the old content.
+// The paused task still has a download address, but that leads to the old content. So the next request must get a new
+// address.
 TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     service.put("a.txt", "text");
     service.put("b.txt", "text");
@@ -647,7 +656,7 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     line.setPlaces(places);
 }
 
-// The download waits for a long time. Meanwhile the user goes on working with the file that is there.
+// While the download waits, the user saves the local file of this name. The download must not replace it.
 TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
     service.put("a.txt", "of the service");
     put("down/a.txt", "older");
@@ -662,7 +671,7 @@ TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
     EXPECT_EQ(task->getlocalPath(), path("down/a (1).txt"));
 }
 
-// The user begins to work in the folder while it is still coming.
+// While the folder is still being downloaded, the user saves a file in it. The download must not replace this file.
 TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     service.put("a/b/file", "of the service");
     beforeTheSecondList([&] { put("down/a/b/file", "saved"); });
@@ -673,7 +682,7 @@ TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
 }
 
-// A faulty service lists the folder "a" as part of itself.
+// A faulty service says that the folder "a" lies in itself. The scan must still end.
 TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
     service.put("a/b/file", "text");
     const auto itemOf = [&](const QString& path, const char* type) {
@@ -821,7 +830,7 @@ TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
 }
 
-// A host that makes its tasks itself may queue one before the row is written.
+// A host that makes its tasks itself may queue one before the row is written. The download must wait for the row.
 TEST_F(WayDown, AFileThatIsCalledBeforeItsDeferredRowComesDownAfterIt) {
     service.put("a.txt", "text");
     const auto file = QSharedPointer<CloudFile>::create();
@@ -874,7 +883,8 @@ TEST_F(WayDown, AFirstStartOnAFullDiskHoldsUpNothingOnceThereIsRoom) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 1);
 }
 
-// A host may log out as soon as it is told that the login has ended.
+// The service refuses a request of the scan, because the login is no longer valid. The host is told, and logs out at
+// once. This logout must not wait for the scan.
 TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
     for (int i = 0; i < 250; i++) service.put(QString("a/%1").arg(i), "text");
     std::atomic<int> result{1};
@@ -890,7 +900,7 @@ TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
     installHostHooks({});
 }
 
-// The test locks the database until the scan has found the whole folder. So the first rows have to wait.
+// The test locks the database until the scan has found the whole folder. So all tasks exist before their rows.
 class ScanThatOvertakesItsRows : public WayDown {
 protected:
     static constexpr int Files = 99;  // the whole folder fits on one page of a listing
@@ -922,7 +932,7 @@ TEST_F(ScanThatOvertakesItsRows, LeavesNothingBehindWhenTheyFindNoRoom) {
         full.emplace(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 20'000);
     });
     EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
-    for (const CloudFileBasePtr& task : cache().book().all())  // the first tasks may have found room
+    for (const CloudFileBasePtr& task : cache().book().all())  // only tasks with a row may remain
         EXPECT_NE(task->id, -1) << task->getname().toStdString();
 }
 

@@ -68,7 +68,8 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// The request first looks for the folder at the service. If that failed, the user would have to start all of it again.
+// A repeated request first looks for the folder at the service. If the service is unavailable for a moment, the library
+// must try again, instead of letting the folder fail.
 TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
     service.slow(200 << 10);
     put("up/a/large", QByteArray(1 << 20, 'x'));
@@ -97,7 +98,7 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     EXPECT_TRUE(eventually([&] { return waited == 10; }));
 }
 
-// The safe box closes after a while. When it is opened again, it has another session.
+// The safe box closes after a while. When it has been opened again, uploads must work with its new session.
 TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenOpenedAnew) {
     for (const QString name : {"a.txt", "b.txt"}) {
         service.closeSafeBoxes();
@@ -147,7 +148,8 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
             }
             areSaved.set_value();
         });
-        // One file may be created before the others. It waits here, so that it doesn't end before it is saved.
+        // The library may send one file by itself, before the others. Its request waits until all local files are
+        // saved, so that its upload doesn't end before.
         if (c.files > 1)
             service.before({"/file/create"},
                            [saved = areSaved.get_future().share()] { saved.wait_for(std::chrono::seconds(5)); });
@@ -159,7 +161,8 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// The upload of such a file, for example a log, fails after some tries. The user can start it again later.
+// If a file is written all the time, such as a log, its upload fails after some tries. The user can start it again
+// later.
 TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
     const QString log = put("up/log", "0");
     int lines = 0;

@@ -62,7 +62,7 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
 }
 
 TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
-    // The file needs more addresses for its parts than the service gives in one answer. Each part has other content.
+    // The file needs more addresses for its parts than the service gives in one answer. No two parts are equal.
     constexpr qint64 size = 520_MiB;
     QFile film(write("film", {}));
     ASSERT_TRUE(film.open(QIODevice::WriteOnly) && film.resize(size));
@@ -76,7 +76,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(interrupted.code, Failure::Interrupted);
     EXPECT_EQ(interrupted.problems.toStdString(), "Interrupted. \"./run host tasks\" goes on from here.\n");
     service.clearFaults();
-    succeed({"clear"}, "film");  // "clear" leaves it in the list, as it hasn't ended
+    succeed({"clear"}, "film");  // "clear" keeps unfinished transfers in the list
     service.forgetRequests();
     succeed({"put", "film"}, "uploaded");
     EXPECT_LT(service.requests("/upload/"), 90);
@@ -161,7 +161,8 @@ TEST_F(HostFiles, AnotherFileOfThatNameLeavesNothingOfAnInterruptedDownload) {
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
-// This file is so large that the library doesn't read it again at the end to check it.
+// The file is so large that the library doesn't read it again at the end to check it. So it must notice earlier that
+// the file has changed at the service.
 TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
     service.put("film", 120_MiB, 1);
     QDir().mkpath(path("here"));
@@ -206,7 +207,7 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
         succeed({"--space", space, "ls", "tree"}, "a");
         const QString alone = host({"--space", space, "put", QFile::decodeName(unreadable.c_str())}).problems;
         EXPECT_TRUE(alone.contains("The name isn't valid")) << alone.toStdString();
-        std::rename(unreadable.c_str(), readable.c_str());  // QFile can't name the unreadable file
+        std::rename(unreadable.c_str(), readable.c_str());  // QFile can't name a file whose name isn't UTF-8
         succeed({"--space", space, "put", "tree"}, "uploaded");
         succeed({"--space", space, "ls", "tree"}, "z");
         std::rename(readable.c_str(), unreadable.c_str());
@@ -225,7 +226,7 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
     succeed({"pause", "film"}, "film");
     ASSERT_TRUE(awaitInList("paused"));
-    succeed({"clear"}, "film");  // "clear" leaves it in the list, as it hasn't ended
+    succeed({"clear"}, "film");  // "clear" keeps unfinished transfers in the list
     for (const char* verb : {"tasks", "start", "stop"}) {
         const Outcome refused = host({"--account", "13900005678", verb});
         EXPECT_EQ(refused.code, Failure::General) << verb;
@@ -376,8 +377,8 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
 }
 
-// After a change of permissions, the tasks of files that have arrived wait again. If the program is killed then, the
-// next "put" must still name the file that was deleted in the cloud.
+// Because of new permissions, the second "put" looks at all files again, and is killed meanwhile. The next one must
+// still name the file that was deleted in the cloud.
 TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     for (int i = 0; i < 200; ++i) write(QString("tree/%1").arg(i), QByteArray::number(i));
     write("tree/ ", "text");
@@ -411,7 +412,8 @@ TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
     EXPECT_GT(listingsAfter, 0);
 }
 
-// The library returns from the request only when all folders are listed, and each listing may take long.
+// The library returns from a request for a folder only when all folders in it are listed. This may take long, and
+// Ctrl+C must work meanwhile.
 TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     for (int i = 0; i < 3; ++i) service.mounted().put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("back"));

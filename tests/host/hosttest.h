@@ -85,8 +85,8 @@ struct HostTest : testing::Test {
 struct HostAtWork : HostTest {
     ~HostAtWork() override { expectNoSecretsLeft(service); }
 
-    // Starts a transfer that can't finish, because one of its connections stops after so many bytes. Returns when this
-    // has happened.
+    // Starts a transfer that can't finish, because one of its connections stops after `bytes` bytes. Returns when that
+    // connection has stopped.
     void stallAfter(qint64 bytes, QProcess& process, const QStringList& arguments) {
         service.stallAfter(bytes);
         start(process, arguments, config);

@@ -46,7 +46,8 @@ struct HostInterrupted : HostOrders {
     }
 };
 
-// The program must say whether all files have arrived. Otherwise the user repeats the command and has the files twice.
+// After Ctrl+C, the program must say if all files had arrived. Otherwise the user would repeat the command and have the
+// files twice.
 TEST_P(HostInterrupted, HearsWhatHasArrivedAndPutsTheRestAgain) {
     drive();
     for (const int signal : {SIGINT, SIGKILL}) {
@@ -109,7 +110,8 @@ TEST_P(HostSearching, APauseHoldsWhatIsAskedForAgain) {
     const int ofKilled = service.requests("/download/");
     service.slow(1_MiB);
     getSlowly();
-    // On the mounted drive the download goes on at once, with one more request. Wait until the service has counted it.
+    // On the mounted drive, the download of the film goes on at once, with one more request. Wait until the service has
+    // counted it.
     const int expected = ofKilled + (space == "mount" ? 1 : 0);
     for (QElapsedTimer time = started(); service.requests("/download/") < expected && time.elapsed() < 60000;)
         QThread::msleep(2);
@@ -196,7 +198,7 @@ TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
 }
 
 // The command "pause" finds no process that transfers files, so it logs in to pause the tasks itself. During this login
-// another process begins a transfer.
+// another process begins a transfer. This must be paused, too.
 TEST_F(HostAsked, WhoBeginsDuringTheLoginOfAnOrderObeysIt) {
     write("film", noise(20_MiB));
     std::promise<void> isLoggingIn, mayGoOn;

@@ -32,7 +32,8 @@ struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     void killAfter(qint64 bytes, const QStringList& arguments) {
         QProcess process;
         stallAfter(bytes, process, call(arguments));
-        // On the mounted drive a kill loses the progress of the last second. So the program ends in order there.
+        // On the mounted drive a kill loses the progress of the last second. So there the program gets SIGTERM, and can
+        // store it.
         space == "mount" ? process.terminate() : process.kill();
         finish(process);
         service.clearFaults();
@@ -142,8 +143,8 @@ TEST_P(HostOwnFiles, SeveralFilesGoOnBesideThemAfterAKill) {
     FileTree expected = localTree(path("back"));
     for (const char* name : {"film", "note"}) expected[std::string(name) + " (1)"] = drive.tree()[name];
     killAfter(5_MiB, {"get", "film", "note", "back"});
-    // "note" seems to have just changed. So the library waits up to two seconds before it compares the file. The film
-    // must not arrive meanwhile and be downloaded once more.
+    // "note" seems to have just changed. So the library waits up to two seconds before it compares the file. If the
+    // film arrives meanwhile, it must not be downloaded once more.
     const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
     ASSERT_TRUE(note.open(QFile::Append) && note.setFileTime(now, QFile::FileModificationTime));
     note.close();
@@ -159,8 +160,8 @@ INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
 
 struct HostKilled : HostSpaces {};
 
-// After the kill, new files are added to the folder, and the command names the folder by another path, through a
-// symbolic link.
+// After the kill, new files are added to the folder. The next command names the folder by another path, through a
+// symbolic link, and must still continue the transfer.
 TEST_P(HostKilled, ATransferGoesOn) {
     constexpr qint64 size = 60_MiB, most = 40_MiB;
     Drive drive = shared();
@@ -253,8 +254,8 @@ TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
     inSpace({"tasks"});
 }
 
-// The program is killed after a download has got its name in the local folder, but before this is stored in the
-// database. The next start finds the file as unfinished and downloads it again.
+// The program is killed after a download has got its final name, but before the database knows that. The next start
+// downloads the file again, but must not replace what the user has edited.
 TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     Drive drive = shared();
     for (const QString folder : {"edited", "same"}) {
@@ -349,7 +350,8 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"tasks"});
 }
 
-// The user replaces the folder by another one with the same name, as with the next memory card of a camera.
+// The user replaces the folder by another one with the same name. "put" must succeed when the new folder has arrived,
+// although a file of the former one has failed.
 TEST_P(HostRefused, AnotherFolderOfItsNameHasToArriveItself) {
     rename("tree", "former");
     write("tree/other: 3", "3");
@@ -374,7 +376,7 @@ TEST_P(HostRefused, APictureOfTheNextMemoryCardGoesUpThoughTheFormerOneFailed) {
 // has to name them. Otherwise the user could remove the local folder and lose them.
 TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
     for (const char* name : {"tree/deleted", "tree/folder/file", "tree/gone", "tree/again"}) write(name, name);
-    write("tree/good", "edited");  // in some spaces the service adds a number to its name
+    write("tree/good", "edited");  // the new version gets a number in its name in some spaces
     for (int i = 0; i < 200; ++i) write(QString("tree/many/%1").arg(i), QByteArray::number(i));
     inSpace({"put", "tree"}, Failure::General);
     for (const char* name : {"tree/deleted", "tree/folder", "tree/gone", "tree/again", "tree/many/7"})
@@ -425,7 +427,8 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
     for (const char* beginning : {"/file/batchCopy", "/createBatchOprTask"}) service.loseAnswer({beginning});
     inSpace({"cp", "deep/b", "a"}, Failure::ServiceUnreachable, "may do it all the same");
-    if (!space.contains(':')) return;  // elsewhere the request is sent again, which can't make a second folder
+    // Only for families and groups. In the other spaces "mkdir" is sent again, which can't make a second folder.
+    if (!space.contains(':')) return;
     for (const char* beginning : {"createCloudDoc", "createCatalog"}) service.loseAnswer({beginning});
     inSpace({"mkdir", "new"}, Failure::ServiceUnreachable, "may do it all the same");
 }
@@ -668,8 +671,8 @@ struct HostWithoutFiles : HostSpaces {
     static rlim_t filesOf(const QProcess& process) {
         return QDir(QString("/proc/%1/fd").arg(process.processId())).entryList(QDir::System | QDir::Files).size();
     }
-    // Returns whether the process has started its threads. If there were no free files left during the start of a
-    // thread, the process would end.
+    // Returns whether the process has started its threads. It would end if it couldn't open files while a thread
+    // starts.
     bool hasAllThreads(const QProcess& process) {
         const int classicWorkers = std::string(GetParam()) == "classic" ? 15 : 0, pacing = 1;
         const QDir threads(QString("/proc/%1/task").arg(process.processId()));

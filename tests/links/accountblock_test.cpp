@@ -5,7 +5,7 @@
 struct AccountBlock : LinkTest {
     static AccountLogin::AccountData login(const QStringList& routes) {
         AccountLogin::AccountData login;
-        for (const QString& route : routes) {  // module and address
+        for (const QString& route : routes) {  // such as "personal a": module and address
             RouterAddr address;
             address.modName = route.section(' ', 0, 0);
             address.httpUrl = "http://" + route.section(' ', 1);

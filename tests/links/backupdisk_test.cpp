@@ -34,7 +34,7 @@ struct BackupDiskTest : LinkTest {
         QVector<qint64> found;
         for (const QString& id : QDir("/proc").entryList(QDir::Dirs)) {
             if (!QFile::symLinkTarget("/proc/" + id + "/exe").endsWith(Executable)) continue;
-            QFile environment("/proc/" + id + "/environ");  // other tests may have started this program, too
+            QFile environment("/proc/" + id + "/environ");  // to skip processes of other tests
             if (environment.open(QIODevice::ReadOnly) && environment.readAll().contains(qgetenv("XDG_CONFIG_HOME")))
                 found << id.toLongLong();
         }
@@ -53,7 +53,7 @@ struct BackupDiskTest : LinkTest {
         }
         EXPECT_TRUE(eventually([] { return zone().getHasClientConnected(); }));
     }
-    // Waits until a host has started another process than `before`.
+    // Waits until the backup disk runs in another process than `before`.
     static Remote newProcess(qint64 before) {
         EXPECT_TRUE(eventually([&] { return findProcess(Executable).id != before && findProcess(Executable); }));
         return Remote::published(BackupDisk);

@@ -53,7 +53,7 @@ protected:
         AccountManager::instance()->setCurrentUserID(User);
     }
 
-    // The host's hook waits as long as the result exists.
+    // While the returned lock exists, the host's hook waits.
     std::unique_lock<std::mutex> holdHost() { return std::unique_lock(m_taking); }
 
     // Waits for `count` lines. Returns and clears all lines; after the time limit there may be fewer.

@@ -13,7 +13,8 @@ using companion::Remote;
 namespace {
 CServiceIpcManager& service() { return *CServiceIpcManager::instance(); }
 
-// Plays the system service. The library reaches it through the channel library, which a process can start only once.
+// All tests share one stand-in for the system service, because a process can start its channel to that service only
+// once.
 struct ServiceChannelTest : LinkTest {
     ServiceChannelTest() {
         static companion::Companion process(companion::ServiceChannel);
@@ -129,7 +130,7 @@ TEST(ServiceChannelEnds, WhatIsAskedWhileTheChannelIsBeingMadeIsAnswered) {
     EXPECT_EQ(channel.answered, "first");
 }
 
-// When the process ends, the objects that an answer needs are destroyed.
+// When the process ends, the objects that an answer needs are destroyed. So questions must get no answer any more.
 TEST(ServiceChannelEnds, NothingIsAnsweredOnceTheProcessEnds) {
     const auto askAtTheEnd = [] {
         HostHooks hooks;

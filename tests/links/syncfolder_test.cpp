@@ -118,7 +118,8 @@ TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
     EXPECT_FALSE(zone().isConnectToSync());
 }
 
-// When a program has ended, a process of another user may get its port.
+// When the sync folder's process has ended, a process of another user may get its port. The library must tell that
+// process nothing, and ignore its messages.
 TEST_F(SyncFolder, AProcessOfAnotherUserGetsNoWordAndHasNone) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can play another user";
     QProcess program;

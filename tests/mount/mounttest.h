@@ -18,7 +18,7 @@ protected:
         service.mounted();
         MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
         queues.clearUploadQueue();
-        while (queues.takeFolderNow()) continue;  // folders of earlier tests, whose ids are used again
+        while (queues.takeFolderNow()) continue;  // removes folders of earlier tests: new tasks get the same ids
         cache().refreshAccount(User, Cloud::Account);
     }
     ~MountTest() override {

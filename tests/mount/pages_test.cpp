@@ -36,7 +36,8 @@ TEST_F(MountPages, FilesGoToTheBinAndComeBack) {
     EXPECT_TRUE(service.mounted().has("a"));
 }
 
-// Another account has logged in since the page was opened.
+// Another account has logged in since the page was opened. The page's request must still go to the account that it
+// names.
 TEST_F(MountPages, ALatePageMeansItsOwnAccount) {
     const QString other = "13900005678";
     service.addAccount(other, Cloud::Password);

@@ -61,7 +61,7 @@ TEST_F(MountTasks, AFileWithoutADirectionIsClearedAsAnUpload) {
     EXPECT_EQ(file->status, STATUS_UP_STOP);
 }
 
-// A folder shows the state of its paused file. After a login this must not pause new files in it.
+// The folder looks paused, because the only file in it is. New files in it must still be uploaded, also after a login.
 TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
     const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);
     cache().book().folderExists(folder->getlsid(), "folder");
@@ -141,8 +141,8 @@ TEST_F(MountTasks, WhatFailsJustAsItsAccountLogsInGoesOn) {
     EXPECT_EQ(task->status, STATUS_UP_WAIT);
 }
 
-// A login must load the tasks of all folders above an unfinished file. If the user requests the top folder again, the
-// library finds its task.
+// A login must load the tasks of all folders above an unfinished file. Then a new request for the top folder finds its
+// task.
 TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     put("up/in/deep/file", "text");
     QVector<CloudFileBasePtr> folders;

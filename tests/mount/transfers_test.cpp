@@ -178,7 +178,8 @@ TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
     }
 }
 
-// If a request is repeated, the mounted drive's service makes a second file.
+// If a file's creation is requested twice, the mounted drive's service makes a second file. So after a lost answer the
+// library must first look for the file.
 TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     service.mounted().put("there.txt", "known");
     struct Case {
@@ -213,7 +214,8 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     EXPECT_EQ(service.mounted().tree().size(), 9u);
 }
 
-// A copied or unpacked file may have a change time before its creation.
+// A copied or unpacked file may have a change time before its creation. Then the change time must be sent as the
+// creation time, too.
 TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
     const auto task = addUpload(put("old", "text"));
     QFile file(task->getlocalPath());
@@ -245,7 +247,8 @@ TEST_F(MountTransfers, AFileThatIsSaidToExistIsSentAllTheSame) {
     EXPECT_EQ(service.mounted().read("a.txt"), "text");
 }
 
-// A file of this name at the service may belong to another task, or may have an older content.
+// The service may have a file with the same name that belongs to another task, or has an older content. The upload must
+// not take it for its own.
 TEST_F(MountTransfers, AnUploadTakesNoOtherFileOfItsNameForItsOwn) {
     service.mounted().put("there.txt", "known");
     const auto one = addUpload(put("a.txt", "known")), two = addUpload(dir.filePath("a.txt"));
@@ -305,7 +308,8 @@ TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     }
 }
 
-// Lists begin with the latest change. So the changed file moves to the first page, and others to later ones.
+// Lists begin with the latest change. So the changed file moves to the first page, and others to later ones. Each must
+// still be listed once.
 TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     constexpr int All = 250;
     for (int i = 0; i < All; i++) service.mounted().put(QString("a/%1").arg(i), "x");
@@ -321,8 +325,8 @@ TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     EXPECT_EQ(names.size(), All);
 }
 
-// The drive already has another folder "up", maybe on a later page of the list. So the upload's folder is called
-// "up(1)". Only this upload makes folders in it.
+// The drive already has a folder "up", so the upload's folder is called "up(1)". If the answer to its creation gets
+// lost, the library must find it, instead of making another one.
 TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     const auto make = [](const auto& task) { return disk().UploadcreateDir(task.template dynamicCast<CloudFolder>()); };
     service.mounted().put("up/theirs", "text");
@@ -465,7 +469,8 @@ TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     }
 }
 
-// Otherwise a host that logs in again and again would queue folders faster than they are made.
+// A folder that is started again must not be queued twice. Otherwise a host that logs in again and again would queue
+// folders faster than they are made.
 TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");
@@ -500,7 +505,8 @@ TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     }
 }
 
-// The same goes for files that are added after the service has refused the folder.
+// If the service refuses a folder, the files in it fail, too. Their error must not blame their own names. That also
+// goes for files that are added later.
 TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);
     put("up/in/a", "text");
@@ -619,7 +625,7 @@ TEST_F(MountTransfers, ALongPathIsNoTrouble) {
     EXPECT_EQ(readFile(folder + '/' + name), "text");
 }
 
-// A large file is checked for damage, too, although reading it again takes long.
+// On the mounted drive, even a large download is checked for damage before it replaces a local file.
 TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
     const QByteArray content = noise(101_MiB), own = "the person's own";
     service.mounted().put("big", content);

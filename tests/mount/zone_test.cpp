@@ -72,7 +72,7 @@ TEST_F(MountZone, TheFolderIsTheAccountsOwn) {
     EXPECT_TRUE(QDir(path).exists());
     zone().generateMountPath(Cloud::Account, again);
     EXPECT_EQ(again, path);
-    if (geteuid() == 0) {  // another owner could read everything in the folder
+    if (geteuid() == 0) {  // a folder of another owner must not be used: they could read everything in it
         again.clear();
         ASSERT_EQ(chown(QFile::encodeName(path).constData(), 12345, gid_t(-1)), 0);
         zone().generateMountPath(Cloud::Account, again);

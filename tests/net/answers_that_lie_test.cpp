@@ -21,7 +21,7 @@ qint64 askForUpload(C c, F f) {
     return c.getUploadFileUrl(param, response, {}, {});
 }
 
-// The result only says that an answer has come. So callers read the state.
+// The result of queryAsyncTask() only says that an answer has come. So callers read the state.
 qint64 askForTask(P p) {
     OutAsyncTaskPDSParam out;
     p.queryAsyncTask({}, out);
@@ -102,7 +102,7 @@ const LieCases classic(
           },
           {{goodXml(""), 1},
            {goodXml("<getDiskResult><isCompleted>yes</isCompleted></getDiskResult>"), 1},
-           {R"(<result resultCode="2"/>)", 1}}}},  // must not be read as "more pages"
+           {R"(<result resultCode="2"/>)", 1}}}},  // must not be taken for MorePages, which is also 2
         {"CloudNet::createCatalog",
          {Usual,
           [](C c, P, F) {
@@ -216,9 +216,10 @@ const LieCases pds(
            {good(R"({"items":"none"})"), 1},
            {good(R"({"items":null})"), 0},
            {good(R"({"items":[],"nextPageCursor":"here"})"), 0},
-           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // this would be the same page for ever
+           // The same cursor again: the list would have no end.
+           {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},
            {good(R"({"items":[{"type":"link"}],"nextPageCursor":"here"})"), 1},
-           {R"({"code":"2"})", 1}}}},  // must not be read as "more pages"
+           {R"({"code":"2"})", 1}}}},  // must not be taken for MorePages, which is also 2
         {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},
         {"CloudPDSNet::batchRestore", {Usual, [](C, P p, F f) { return p.batchRestore({}, f.text); }}},
         {"CloudPDSNet::batchDelete", {Usual, [](C, P p, F f) { return p.batchDelete({}, f.text); }}},

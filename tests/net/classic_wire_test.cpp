@@ -274,7 +274,7 @@ TEST_F(ClassicWire, EveryBodyIsWhatTheServiceReads) {
              QVector<CloudFile2> files;
              qint64 end = 0;
              bool finish = false;
-             // Compares the last try. Only the first one forces a refresh.
+             // Only the last request is compared. It has isForceRefresh=0, unlike the first one.
              client.getIndividualContent(documents(), files, end, finish, true);
          }},
         {"IIngested",
@@ -430,7 +430,8 @@ TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
     }
 }
 
-// The first answer says that the list is complete, but its number of entries can't be read.
+// The first answer can't be read, because its number of entries is no number. So its "isCompleted" must not end the
+// list.
 TEST_F(ClassicWire, AListDoesntEndByAnAnswerThatCouldntBeRead) {
     CloudNet client = loggedIn<CloudNet>();
     server.sayBy([this](const LyingServer::Request&) -> QByteArray {

@@ -188,7 +188,7 @@ const LieCases family(
      {"CloudFamilyNet::queryPhotoContentList",
       {Usual,
        listing(112),
-       // For photos the parent's id has another name.
+       // For photos the member is called "parentCatalogId". So this answer lacks the parent's id.
        {{goodJson(R"("getDiskResult":{"contentList":[{"contentID":"a","parentCatalogID":"b"}]})"), 1}}}},
      {"CloudFamilyNet::quertFamilyPhotoList", {Usual, listing(111)}},
      {"CloudFamilyNet::getCatalogInfo",

@@ -17,9 +17,9 @@ constexpr int kills = 12;
 constexpr int tasksOfEach = 20;
 }  // namespace
 
-// Not a test, but the work of the process that is killed. It raises the numbers of two groups of tasks, one by deferred
-// writes and one at once, and prints each number that is surely stored. With CRASH_TEST_LAST_WRITE it kills itself at
-// this deferred write, in the middle of a batch.
+// Not a test, but the work of the process that is killed. It writes 1, 2, 3 and so on into two groups of tasks: by
+// deferred writes into one, directly into the other. It prints each number that is surely stored. With
+// CRASH_TEST_LAST_WRITE it kills itself at this deferred write, in the middle of a batch.
 TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb& db = *Singleton<CloudDiskDb>::instance();

@@ -434,7 +434,8 @@ TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
     EXPECT_TRUE(rows.hasFailed());
 }
 
-// A bad sector or a power cut may damage a page. SQLite then reads no rows behind it, and refuses to write.
+// A bad sector or a power cut may damage a page. SQLite then reads no rows after it, and refuses to write. So the
+// library copies the readable rows to a new file.
 TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     const auto damage = [this](int page) {
         QFile database(file());

@@ -10,7 +10,7 @@
 #include "game.h"
 #include "slowdown.h"
 
-// On a busy machine transfers may be slow, but something moves.
+// Even on a busy machine, some transfer makes progress within this time.
 static constexpr int LongestStandstillMs = 120'000 * Slowdown;
 static constexpr int LongestPeaceMs = 1'800'000;
 static constexpr int MostThreads = 190;  // threads without work end after a while
@@ -67,7 +67,7 @@ void Game::awaitEnd() {
         // out whether its file may be missing.
         for (const QJsonValue& task : tasks) {
             if (!task["isCalledOff"].toBool()) continue;
-            // Counts by path, because a folder that can't be made becomes another task each time.
+            // Counts the tries of a path, because a folder that can't be made gets another task with each try.
             const int attempt = ++tries[QString("%1 %2 ").arg(task["type"].toInt()).arg(task["entry"].toInt()) +
                                         task["place"].toString()];
             if (attempt == 8) note("given up: " + toText(task));
@@ -143,7 +143,7 @@ void Game::judgeCompanions() {
     if (m_backupDisk->process() == 0) startBackupDisk();
     judgeLogin(*m_backupDisk, "backup disk");
 }
-// A program that was slow to answer may first be told of earlier logins.
+// A program that was slow to answer may first be told of earlier logins, so this waits for the latest.
 void Game::judgeLogin(const companion::Remote& program, const QString& name) {
     QVector<QJsonObject> logins;
     do {
@@ -179,7 +179,7 @@ void Game::judgeProcess(int threads, int kib) {
         throw Failure{QString("the process has grown from %1 to %2 KiB").arg(m_firstKib).arg(kib)};
 }
 
-// No log may contain a secret. All are looked for at once, by their first eight characters.
+// No log may contain a secret. One pass looks for all secrets, by their first eight characters.
 void Game::judgeLog() {
     ask("flush");
     QMultiHash<quint64, QByteArray> secrets;
@@ -203,7 +203,7 @@ void Game::judgeLog() {
     }
 }
 
-// After the lists are cleared no row of them may be left at the next login.
+// When the user has cleared the lists, none of their tasks may have a row in the database after the next login.
 void Game::clearLists() {
     for (const Entry page : {DiskEntry, ClassicEntry})
         ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});

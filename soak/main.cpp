@@ -53,7 +53,7 @@ static int play(int seconds, quint64 seed, int round) {
 }
 
 int main(int argc, char** argv) {
-    // Without a handler these signals have no effect on process 1 of a namespace.
+    // `./run soak` starts this as process 1 of a namespace. Such a process ignores these signals if it has no handler.
     for (const int end : {SIGINT, SIGTERM}) signal(end, [](int) { _exit(1); });
     const bool isPlayer = argc > 1 && std::string(argv[1]) == "--player";
     if (!isPlayer) SmallDisk::askForOne();

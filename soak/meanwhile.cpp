@@ -1,6 +1,6 @@
-// Users log in and out in the middle of requests and clicks. Accepted tasks go on by themselves after their user's next
-// login. Paused ones stay paused, and nobody else gets any of the files. At a logout the classic tree also pauses what
-// is running.
+// Users log in and out in the middle of requests and clicks. After their user's next login, tasks must go on by
+// themselves, unless the user has paused them. Nobody else may get their files. A logout also pauses what runs on the
+// classic tree, so the game starts that again.
 #include <QDir>
 #include <QDirIterator>
 #include <QElapsedTimer>
@@ -57,7 +57,7 @@ private:
     Game& m_game;
     Random& m_random;
     const int m_person;
-    QStringList m_lost;  // ids or local paths that the host was told aren't transferred
+    QStringList m_lost;  // ids or local paths, from reports of failed transfers
 };
 
 void Game::logInMeanwhile() {
@@ -330,7 +330,7 @@ void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     awaitTidiness(order);
 }
 
-// The rest of the round may not change these files.
+// From now on, the game expects that these files stay as they are.
 void Game::Meanwhile::leave(const Order& order) {
     const Wish& wish = *order.wish;
     const QString there = wish.list == Uploads ? QString::fromStdString(wish.place) : m_game.store(wish);

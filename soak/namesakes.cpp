@@ -15,8 +15,8 @@ static QByteArray readSmall(const QString& path) {
     return file.size() <= 20_MiB && file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// After a restart a transfer only knows the second in which it was requested. It takes files that were written in this
-// second for newer ones.
+// After a restart, a transfer only knows the second in which it was requested. A file that was written in this second
+// counts as newer.
 static void awaitNextSecond() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }
@@ -62,7 +62,8 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
         }
         QDir().mkpath(QFileInfo(local).path());
         writeText(local, other);
-        const auto chosen = coming.find(rest);  // files in a downloaded folder replace nothing
+        // Only a file that was requested by itself may replace a local file.
+        const auto chosen = coming.find(rest);
         expected.keep(top + rest, {localContent(local),
                                    chosen == coming.end() || !rest.empty() ? localContent(local) : chosen->second});
     };

@@ -36,8 +36,8 @@ void Game::openAndEdit() {
     writeFile(copy, m_random.percent(50) ? size : size + 10, m_random.number());
     const std::string written = localContent(copy);
     if (m_random.percent(50)) drive.put(paths[1], size, m_random.number());
-    // The classic tree doesn't remember what it has downloaded from the safe box. So the service's file comes beside
-    // the edited one.
+    // The classic tree doesn't remember what it has downloaded from the safe box. So it downloads the file again,
+    // beside the edited one.
     const bool isForgotten = space.type == SafeBoxSpace && space.entry == ClassicEntry;
     isForgotten ? void(open(space, paths[1])) : mustShow(space, paths[1], written, "not what was written");
     if (localContent(copy) != written) throw Failure{"opening has replaced what a person has written: " + copy};

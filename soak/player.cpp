@@ -102,8 +102,8 @@ QString placeOf(const CloudFileBase& task) {
 // A finished upload of the classic tree may lack its operType. Then its status tells the direction.
 bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
-// Returns the disk's tasks at the clicked local paths. In a folder's list of finished files, only finished ones can be
-// clicked, unless the page is out of date (`isOldPage`).
+// Returns the disk's tasks at the clicked local paths. In a folder's list of finished files, a click hits other files
+// only if the page is out of date (`isOldPage`).
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
@@ -140,8 +140,7 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // No list shows a task without a row. Folders only count when the game gives up a transfer: then a folder that
-    // can't be made has to be stopped, too.
+    // The user can click only on tasks that have a row. To give up a transfer, the game also has to stop its folders.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
@@ -184,8 +183,8 @@ QJsonObject announceLogin(const QJsonObject&) {
     return {};
 }
 
-// Tells the library the safe box's new session, in case the service has closed the box. Requests to the classic façade
-// carry no session.
+// Tells the library the safe box's present session, because some requests can't pass it themselves. The session changes
+// when the service has closed the box.
 void openSafeBox(const QJsonObject& command) {
     if (const QString session = command["session"].toString(); !session.isEmpty())
         disk().h5SetSafeBoxSession(command["account"].toString(), session, {}, 0);
@@ -243,7 +242,7 @@ QJsonObject download(const QJsonObject& command) {
 
 // What the host was told since the game last asked.
 Guarded<QJsonArray> opened;
-Guarded<QJsonArray> lost;  // ids or local paths of what isn't transferred
+Guarded<QJsonArray> lost;  // ids or local paths, from reports of failed transfers
 
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
@@ -317,7 +316,7 @@ QJsonObject click(const QJsonObject& command) {
 QJsonObject quiet(const QJsonObject&) {
     for (std::thread& call : hurried) call.join();
     hurried.clear();
-    if (hooksBefore.exchange(0) > 0) inHook();  // no hook has run it, so it runs here
+    if (hooksBefore.exchange(0) > 0) inHook();  // no hook has called inHook() yet, so it is called here
     if (inHook.valid()) inHook.get_future().wait();
     inHook = {};
     return {{"answers", answers.take()}, {"lost", lost.take()}};
@@ -355,10 +354,10 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
 // Returns the tasks that aren't over: those at the top, or with `withChildren` all.
 QJsonObject unfinished(const QJsonObject& command) {
     QJsonArray tasks;
-    // After a kill the classic façade goes on with its folder scans by itself.
+    // Folders that the classic tree still has to scan count as one unfinished task.
     if (const int folders = tree().openScanNumber(classicUser()))
         tasks.append(QJsonObject{{"name", QString("%1 folders to look into").arg(folders)}, {"entry", ClassicEntry}});
-    int left = 0;  // unfinished tasks in folders: a change shows that something moves
+    int left = 0;  // number of unfinished tasks in folders: while it changes, something moves
     const bool withChildren = command["withChildren"].toBool();
     for (const Direction direction : BothWays) {
         for (const CloudFileBasePtr& task : mounted().listed(direction))

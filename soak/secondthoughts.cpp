@@ -23,7 +23,7 @@ void Game::askAgain() {
 // Uploads an item again, whether its first upload goes on, has failed or is over. In the end the service must have the
 // item as it is now.
 void Game::askAgainFor(Wish& wish, const QString& name) {
-    ask("quiet");  // a stop that is still being carried out could also stop the new request
+    ask("quiet");  // waits for earlier clicks, because a late stop could also stop the new request
     note("ask again for " + name, &wish);
     wish.isLeftAlone = true;
     wish.isWritten = wish.isWritten && !m_isDiskFull;
@@ -50,7 +50,7 @@ void Game::stopUnsent() {
     upload(isHuge);
     if (!isHuge) wait();
     Wish& wish = *m_wishes.back();
-    // The classic API has a path of its own for the safe box, which the faults above don't affect.
+    // In the classic API, uploads to the safe box have another request path than those that fail here.
     const bool isHeldBack = wish.space->type != SafeBoxSpace;
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
@@ -100,8 +100,8 @@ void Game::editUnconfirmed() {
     m_service.clearFaults();
 }
 
-// Waits until a click on the whole list has paused or stopped all its tasks. It must reach them even after a change of
-// the account.
+// Waits until "pause all" or "stop all" has paused or stopped every task in the list, also if the account has just
+// changed.
 void Game::awaitObedience(List list, Entry page, Click click) {
     ask("quiet");
     QElapsedTimer clock;
@@ -110,7 +110,7 @@ void Game::awaitObedience(List list, Entry page, Click click) {
         const QJsonArray tasks = ask("unfinished")["tasks"].toArray();
         const auto isDisobedient = [&](const QJsonValue& task) {
             const bool isOnPage = (task["entry"] == ClassicEntry) == (page == ClassicEntry);
-            // The mounted drive makes folders even if their files are paused. No list shows these folders.
+            // On the mounted drive, folders don't pause, so they count as paused here.
             const bool isPaused =
                 task["isCalledOff"].toBool() || (task["entry"] == MountedEntry && !task["isFile"].toBool());
             return isOnPage && task["type"] == list && !(click == PauseAll && isPaused);

@@ -36,7 +36,7 @@ public:
     std::vector<Shelf>& all() { return m_shelves; }
 
     // How requests name a space and a path in it.
-    QString spaceId(const Space& space) const;  // empty for the account's own ones
+    QString spaceId(const Space& space) const;  // empty, except for families and groups
     QString serverPath(const Space& space, const Drive& drive, const QString& path) const;
 
 private:

@@ -6,6 +6,6 @@
 struct TroubleKind {
     const char* name;
     void (*make)(Cloud& service, Random& random);
-    bool makesCopies = false;  // the service may carry out a request twice, also after the library has repeated it
+    bool makesCopies = false;  // the service may do the work of a request twice
 };
 const TroubleKind& makeTrouble(Cloud& service, Random& random);

@@ -182,8 +182,8 @@ TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(3), "background jobs still run");
 }
 
-// A job may go on after the time limit. Until the process has ended, it must find what it uses, and the host's exit
-// code must stay.
+// A job may go on after the time limit. Until the process has ended, the objects that the job uses must exist. The
+// host's exit code must stay.
 TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     enum Ender { Main, OtherThread, Job };
     const auto work = [](Ender ender) {
@@ -192,7 +192,7 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
             std::vector<int> numbers = std::vector<int>(1000, 1);
             ~Owner() {
                 used = nullptr;
-                std::this_thread::sleep_for(50ms);  // time for the job to crash at the null pointer
+                std::this_thread::sleep_for(50ms);  // if the job still runs, it crashes at the null pointer now
             }
         };
         std::promise<void> looping;
@@ -230,7 +230,7 @@ TEST_F(ProcessEndTest, AJobMayEndTheProcess) {
             if (way != Exits && ProcessEnd::timeLeft() == 0ms) std::fprintf(stderr, "it has waited for itself;");
             if (way != TellsMain) std::exit(0);
             told->set_value();
-            std::this_thread::sleep_for(20ms);  // the job still has something to do
+            std::this_thread::sleep_for(20ms);  // the main thread exits while the job still runs
         });
         told->get_future().wait();
         std::exit(0);

@@ -275,8 +275,8 @@ TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     }
 }
 
-// No file can grow beyond 100 KB, and the log soon has this size. Then the library has to make room in it, and no two
-// transactions in a row may fail.
+// In the second half, no file can grow beyond 100 KB. When the log has this size, the library has to make room in it.
+// Then no two transactions in a row may fail.
 TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n, s) VALUES (1, '')"));
@@ -354,7 +354,7 @@ int fillDiskAfterNewRows(SmallDisk& disk, Numbers& store) {
     return changeRowsOnFullDisk(disk, store);
 }
 
-// The database file grows by 256 pages at a time. Here it is nearly full, so that new rows come to lie behind its end.
+// The database file grows by 256 pages at a time. Fills it nearly to its end, so that the next rows need a larger file.
 int fillFileThenDisk(SmallDisk& disk, Numbers& store) {
     disk.leaveRoom();
     while (pagesOf(store) % 256 < 250)
@@ -434,7 +434,8 @@ TEST_F(Db, RowsThatBreakOffAreToldFromRowsThatEnd) {
     EXPECT_TRUE(rows.hasFailed());
 }
 
-// A bad sector or a power cut may damage a page. SQLite then reads no rows behind it, and refuses to write.
+// A bad sector or a power cut may damage a page. SQLite then reads no rows after it, and refuses to write. So the
+// library copies the readable rows to a new file.
 TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     const auto damage = [this](int page) {
         QFile database(file());
@@ -470,7 +471,7 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
         EXPECT_EQ(rows.lastInsertId().toInt(), 2 + times) << "a number is never given again";
     }
 
-    // A bad sector damages four pages, and there may be several. The rows between them can still be read.
+    // Each of three bad sectors damages four pages. The rows in the other pages must still be read.
     store.reset();
     const int before = std::make_unique<Numbers>()->count();
     for (const int sector : {60, 120, 180})
@@ -555,8 +556,8 @@ TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
     sqlite3_close(other);
 }
 
-// With a log, SQLite maps a shared file ("-shm") into memory. On some file systems, a write to this memory kills the
-// process if the disk is full.
+// For a log, SQLite maps a shared file ("-shm") into memory. Some file systems can't do that. On others, a write to it
+// kills the process if the disk is full. On both, the database must work without a log.
 TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
     ASSERT_EQ(system->xSetSystemCall(system, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(mmap)), SQLITE_OK);
@@ -581,7 +582,7 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
         EXPECT_FALSE(QFile::exists(moved + "-shm"));
         *isSo = false;
 
-        // A process of an older version uses a log there. Then both processes go on with the log.
+        // A process with an older version switches the database to a log (WAL). Then both processes must use the log.
         store.reset();
         ASSERT_TRUE(runs(other, "PRAGMA journal_mode=WAL; INSERT INTO t (n) VALUES (4)"));
         movesChanges = true;

@@ -110,7 +110,7 @@ TEST(Files, AnyTimeIsATime) {
     for (const int year : {1950, 1970, 2024, 2300}) {
         const QDateTime time(QDate(year, 1, 1), {0, 0}, Qt::UTC);
         ASSERT_TRUE(file.setFileTime(time, QFileDevice::FileModificationTime));
-        // Not every disk can store the other years.
+        // Not every local disk can store 1950 and 2300, so what it has stored counts. QFileInfo can't read 1970.
         const QDateTime kept = year == 1970 ? time : QFileInfo(file.fileName()).lastModified();
         EXPECT_EQ(CXFileInfo(file.fileName()).lastModified(), kept) << year;
     }

@@ -35,7 +35,7 @@ TEST_F(Settings, OutliveTheProcess) {
 
     EXPECT_EQ(reopened().getValue("UploadTaskThreads", false, 3).toInt(), 5);
     EXPECT_EQ(SettingsSingleton::instance()->getValue("cloudDir").toString(), "/home/ä/\"x\"");
-    // If there are only two arguments, the second one is the default, even a bool.
+    // With two arguments, the second one is the default value. With three, as above, it is a bool without effect.
     EXPECT_EQ(SettingsSingleton::instance()->getValue("UPLOADSLICESIZE", 5242880).toLongLong(), 5242880);
     EXPECT_TRUE(SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", true).toBool());
 }

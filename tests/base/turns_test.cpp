@@ -43,7 +43,7 @@ TEST(TurnsTest, AFolderThatHasBegunGoesOnBeforeAnOlderOne) {
     Turns turns("test", {1, 1}, kindOf);
     turns.put({"S2.a"});
     EXPECT_EQ(turns.begin(), "S2.a");
-    turns.put({"S1.a", "S2.b"});  // folder 1 is older, but was paused until now
+    turns.put({"S1.a", "S2.b"});  // folder 1 is older, but was paused when folder 2 began
     EXPECT_EQ(turns.begin(), "S2.b");
     turns.end("S2.a");
     turns.end("S2.b");  // folder 2 waits for its next sub-folder, so folder 1 may begin
@@ -78,8 +78,8 @@ TEST(TurnsTest, WhatIsToBeOpenedComesFirstAlsoIfItWaitsAlready) {
     EXPECT_EQ(takenInTurn(turns), (QStringList{"S1.b", "S0.a", "S1.a", "S0.b"}));
 }
 
-// A file that was taken along may have an address at the service already, which expires. So the file can't wait until
-// its folder is next.
+// A thread takes small files along with its own (takeSmall()), and may put them back when they already have an address
+// at the service. The address expires, so these files can't wait until their folder is next.
 TEST(TurnsTest, WhatWasTakenAlongAndPreparedGoesOnBeforeItsFolderIsTheNext) {
     Turns turns("test", {1, 1}, kindOf);
     turns.put({"S1.a", "S2.a", "S3.a"});
@@ -120,7 +120,7 @@ TEST(TurnsTest, OneWhoseWorkThrewComesAgainAndAClosedLineStays) {
     EXPECT_EQ(turns.take(), QString());
 }
 
-// Keys come and go at random. Each gets one turn, the limits hold, and no place stays free while keys wait.
+// Keys come and go at random. Each must be worked on once, and always as many at a time as there are places.
 TEST(TurnsTest, NobodyWaitsWhileThereIsAPlaceForHim) {
     constexpr int Keys = 3000;
     std::mutex mutex;

@@ -50,7 +50,7 @@ TEST_F(CloudDiskCacheTest, ARootCountsItsFilesOnceHoweverOftenItIsAsked) {
     cache().modify("a", CloudDiskDb::error, 7, false, false);
     EXPECT_EQ(root->errorChildCount, 1);
     EXPECT_EQ(root->pausedChildCount, 0);
-    file->currentSize = 250;  // a host writes more than the file's 100 bytes
+    file->currentSize = 250;  // a host writes a wrong number: the file has only 100 bytes
     cache().updateUploadStatus(file);
     EXPECT_EQ(root->currentSize, 100);
     EXPECT_EQ(root->status, STATUS_UP_PAUSE);
@@ -126,8 +126,8 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
-// The fifth number of a stamp tells when the file's folder was created. Without it, the path may lead to another memory
-// card by now. So the upload must replace nothing in the cloud (askedAt = 0).
+// Old stamps lack the fifth number, the creation time of the file's folder. Then another memory card may have this path
+// now, so the upload must replace no file in the cloud (askedAt = 0).
 TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -142,7 +142,7 @@ TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNoth
     }
 }
 
-// After a kill, a row with STAGE_RAPID but without the file's id (sid) would end the task without an id.
+// If a row had STAGE_RAPID but no id of the file (sid), a restart would finish the task without this id.
 TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     const auto file = add("a", STATUS_UP_RUN);
     cache().modify("a", CloudDiskDb::sid, "id", false, false);
@@ -232,7 +232,8 @@ protected:
         for (int i = 1; i <= 1500; i++) lsids << add(QString::number(i), STATUS_UP_WAIT)->getlsid();
         ASSERT_TRUE(transaction.commit());
     }
-    // Returns the first wrong state that another thread finds while the change is made. Empty is right.
+    // While `change` runs, another thread repeats the statement, which looks for a wrong state. Returns what it finds,
+    // or an empty text.
     std::string seenDuring(const std::function<void()>& change, const QString& statement) {
         std::atomic<bool> isOver{false};
         std::string found;
@@ -364,7 +365,8 @@ TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPause
     EXPECT_EQ(answer("SELECT status FROM DownUpTasks WHERE lsid='made'"), std::to_string(STATUS_UP_PAUSE));
 }
 
-// If the folder's row lost its id first, a kill would have the folder made again without the files that had arrived.
+// A folder has vanished at the service, with its uploaded files. If its row lost the id before the files' rows say
+// "waiting", these files would be missing in the new folder after a kill.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;
     for (const QString& lsid : lsids.mid(2)) runs << TaskRun::take(lsid);
@@ -377,7 +379,8 @@ TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     EXPECT_EQ(answer(finished), "");
 }
 
-// If the row kept the folder's ids, new files would go into the old folder after a restart.
+// The top folder has vanished at the service, and with it the folder `made`. If the row of `made` kept its ids, files
+// would be uploaded into the vanished folder after a restart.
 TEST_F(CloudDiskCacheTest, AFolderThatGoesWithTheOneAboveItLosesItsPlaceInItsRow) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -477,7 +480,7 @@ TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeT
     EXPECT_EQ(answer("SELECT status,error FROM DownUpTasks"), "3,0");
 }
 
-// The file's task was deleted, but the folder's row still has the size.
+// The user has cleared the finished file from the list. After a restart, the folder must still show its old size.
 TEST_F(CloudDiskCacheTest, ARestoreListsAFolderAsItShowsItAlsoWhenItsFilesHaveBeenCleared) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -522,7 +525,7 @@ TEST_F(CloudDiskCacheTest, TasksWithoutAFolderAreListedAsTheyStand) {
     // Sent, but the service hasn't been told that the file is complete: it is still listed as an upload.
     cache().modify("3", CloudDiskDb::status, STATUS_UP_COMMIT, false, false);
     EXPECT_EQ(cache().uploadListNew(1, ""), (QVector<QString>{"0", "3", "4"}));
-    EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // 1 is the newest
+    EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // the newest comes first
     cache().deleteCache("1");
     EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
     EXPECT_TRUE(cache().uploadListNew(2, "").isEmpty());

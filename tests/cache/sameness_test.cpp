@@ -116,8 +116,8 @@ TEST(Sameness, WhatIsOverOrStoppedIsNoLongerAskedFor) {
     EXPECT_FALSE(same::isAskedFor(known, asked));
 }
 
-// A download may replace a local file if the user has chosen that, or if the same file has come to this path before. In
-// both cases nobody may have changed the local file since.
+// A download may replace a local file if the user has chosen that, or if the local file comes from an earlier download
+// of the same file. In both cases nobody may have changed the local file since.
 TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
     const FileStamp there{1, 20, 300, 4000, 5000};
     const QString wanted = "/down/f.txt", numbered = "/down/f (1).txt";
@@ -188,8 +188,8 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
-// The creation time of a folder tells whether another one has its path now, as with the next memory card. But on a USB
-// stick this time can change with each mount.
+// A folder's creation time tells whether another folder has its path now, for example on the next memory card. But on a
+// USB stick this time can change with each mount, so there it isn't compared.
 TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
     QTemporaryDir dir;
     const auto asked = [&](const QString& name) {

@@ -81,7 +81,7 @@ TEST_F(TaskBookTest, OneThreadAtATimeMayWorkOnATask) {
     EXPECT_FALSE(TaskRun::take("a"));
 }
 
-// If the task waited again instead, nobody would queue it, and it would wait for ever.
+// If the task waited again instead of failing, nobody would queue it, and it would wait for ever.
 TEST_F(TaskBookTest, ATaskWhoseWorkerThrowsHasFailedAndCanBeStarted) {
     for (const int direction : {OperUpload, OperDownload}) {
         const CloudFileBasePtr task = add(QString("task%1").arg(direction), {}, direction);
@@ -414,7 +414,7 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"), "3,");
     add("below", "sub");
     queued.take();
-    book().folderExists("sub");  // from a worker that has only seen the old folder
+    book().folderExists("sub");  // no effect: this worker doesn't know yet that the folder has vanished
     EXPECT_EQ(queued.take(), QStringList());
     EXPECT_TRUE(TaskRun::take("sub"));
 }
@@ -620,7 +620,7 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
             if (isBeforeTheFailure) book().pause({paused});
             book().endScan(scan, task::LoginEnded);
             if (!isBeforeTheFailure) book().pause({paused});
-            book().hasLoggedIn();  // the first login comes while the worker still has its run
+            book().hasLoggedIn();  // neither this login, during the run, nor the next may start the file
             run.reset();
             book().hasLoggedIn();
             EXPECT_EQ(busy->status, STATUS_DOWN_PAUSE) << paused << isBeforeTheFailure;
@@ -675,7 +675,8 @@ TEST_F(TaskBookTest, AFolderPausedWhileTheReportOfAFileFindsNoLoginStaysPausedAf
     }
 }
 
-// The folder's scan finds no login, and the user has paused nothing. So the next login lets the file wait again.
+// Without a valid login, the folder's scan fails, and the sent file can't go on either. The user hasn't paused them. So
+// the next login must let the file wait again.
 TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
     for (const bool isAfterARestart : {false, true})
         for (const bool isReported : {false, true}) {
@@ -698,7 +699,7 @@ TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
         }
 }
 
-// In such a circle, a walk through the folders would never end.
+// If each of the two folders lay in the other, a walk from folder to folder would never end.
 TEST_F(TaskBookTest, TwoFoldersWhoseRowsNameEachOtherAsParentAreLoadedOneInTheOther) {
     FlatStore mounted(TaskBook::Shape::Files);
     for (TaskBook* const each : {&book(), &mounted.book()}) {
@@ -803,7 +804,7 @@ TEST_F(TaskBookTest, TheRowOfAFolderIsWrittenBeforeThoseOfAllInIt) {
     }
 }
 
-// The user has requested the folder again while its old row was being read.
+// The user pauses the folder after its row was read. The older copy from the row must not undo that.
 TEST_F(TaskBookTest, AnOlderCopyThatIsLoadedLeavesTheRowOfATaskAlone) {
     root = add<CloudFolder>("root");
     TaskRows& rows = CloudDiskCache::instance()->rows();

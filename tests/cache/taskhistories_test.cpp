@@ -1,5 +1,5 @@
-// Plays random clicks, workers, scans, failures, gates and reloads on the task book, in each of its shapes. In the end
-// everything is started: then no task may stay unfinished. A failure prints its seed.
+// Plays random clicks, runs, scans, failures and restarts on the task book of each kind of drive. In the end everything
+// is started: then no task may stay unfinished. A failure prints its seed.
 #include <random>
 
 #include "cache/clouddiskcache.h"
@@ -71,7 +71,7 @@ public:
             return queue.keys.isEmpty() && queue.scans.isEmpty() && runs.empty() && scans.empty();
         };
         if (!areEmpty()) return true;
-        // Parked uploads whose folder's task was deleted, or is over.
+        // Gives a folder's id to parked uploads whose folder task was deleted or is over, so that they can go on.
         for (const TaskBook::Keys& orphans : book().lookAfterParked()) {
             for (const QString& key : orphans) book().at(key)->setpsid("repaired");
             book().queueParked(book().at(orphans.first())->getplsid());
@@ -131,7 +131,7 @@ private:
         }
     }
     void take(const QString& key) {
-        if (book().hasRun(key)) return;  // take() would return the same run again
+        if (book().hasRun(key)) return;  // on the thread that has the run, take() would return it again
         if (const TaskRunPtr run = TaskRun::take(store, key)) runs.push_back(run);
     }
     void goOn(const TaskRunPtr& run) {
@@ -147,7 +147,7 @@ private:
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
-            // As a download does when it has looked at the service once more.
+            // The download has asked the service for changes. If it was requested again, it can't finish before.
             if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;
             run->end(0);
         }

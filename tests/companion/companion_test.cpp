@@ -22,7 +22,7 @@ struct CompanionProgram : testing::Test {
 };
 }  // namespace
 
-// The interfaces of the channel library, as the link to the system service declares them.
+// The interfaces of ipcmodule.dll, as in base/ipc/ipcchannel.h.
 struct IpcChannel {
     virtual void start(const std::string&, const std::string&) = 0;
     virtual bool isRunning() = 0;

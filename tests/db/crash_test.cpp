@@ -17,9 +17,9 @@ constexpr int kills = 12;
 constexpr int tasksOfEach = 20;
 }  // namespace
 
-// Not a test, but the work of the process that is killed. It raises the numbers of two groups of tasks, one by deferred
-// writes and one at once, and prints each number that is surely stored. With CRASH_TEST_LAST_WRITE it kills itself at
-// this deferred write, in the middle of a batch.
+// Not a test, but the work of the process that is killed. It writes rising numbers into two groups of tasks: by
+// deferred writes into one, directly into the other. It prints each number that is surely stored. With
+// CRASH_TEST_LAST_WRITE it kills itself at this deferred write, in the middle of a batch.
 TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb& db = *Singleton<CloudDiskDb>::instance();
@@ -58,7 +58,7 @@ TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     db->addTask([db, task] { db->add(task); });
 }
 
-// Not a test either: one of several processes that create the files at the same time.
+// Not a test either: one of several processes that create the database files at the same time.
 TEST(CrashWriter, DISABLED_JoinsInWhenTold) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     std::printf("ready\n");
@@ -128,7 +128,7 @@ TEST_F(Crash, AKilledWriterLosesNothingThatWasWritten) {
         const int anywhereInABatch = 3 * tasksInAGroup + int(dice() % tasksInAGroup);
         QProcess writer;
         start(writer, "WritesUntilItIsKilled", endsItself ? anywhereInABatch : 0);
-        // The process may be killed as soon as it has reported progress.
+        // Waits until the process has reported a higher number than the process before. Then it may be killed.
         QByteArray reports;
         while (!reports.contains('\n') || reports.split('\n').at(reports.count('\n') - 1).toInt() <= reached) {
             ASSERT_TRUE(writer.waitForReadyRead(30'000));

@@ -131,7 +131,7 @@ TEST_F(Deferred, AFullDiskKeepsTheWritesForTheNextFlush) {
     EXPECT_EQ(countTasks(db()), 300);
 }
 
-// If each flush tried the write again, a host that flushes several times a second could neither log out nor end.
+// If each flush repeated a write that finds no room, a host that often flushes could neither log out nor end.
 TEST_F(Deferred, AFullDiskIsntTriedOnceMoreForEachFlush) {
     db().add(task("first"));
     db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));

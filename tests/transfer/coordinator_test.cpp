@@ -185,8 +185,8 @@ TEST_F(Coordinators, uploadWithoutAddressesEnds) {
     }
 }
 
-// start() runs an event loop, which hears when a slice has ended. If a callback runs another event loop, that one may
-// get the news. It must not get lost.
+// start() learns in its event loop that a slice has ended. If a callback runs an event loop of its own, this news may
+// arrive there. start() must not miss it.
 TEST_F(Coordinators, noOutcomeIsLostInACallbacksOwnLoop) {
     Script script;
     script.codes = {{1, {500}}, {2, {500}}};
@@ -243,7 +243,7 @@ TEST_F(Coordinators, uploadNoticesAChangedFile) {
     }
 }
 
-// If all parts were confirmed earlier, no slice reads the file. A change must be noticed all the same.
+// If all parts were confirmed earlier, no slice reads the file. A change must still be noticed.
 TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     Script script;
     SliceUploadQueue queue;
@@ -262,8 +262,8 @@ TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     }
 }
 
-// The callback that fetches addresses stops the upload, but reports a success. start() must return an error all the
-// same, even after stop(0).
+// The callback that fetches addresses stops the upload, but reports a success. start() must still return an error,
+// even after stop(0).
 TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     for (const int code : {506, 0}) {
         for (const bool whileRenewing : {true, false}) {
@@ -369,7 +369,7 @@ TEST_F(Downloads, endWithTheRightCode) {
     }
 }
 
-// The service's file may have been replaced since the download began.
+// The file at the service may be replaced during the download. The local file must not mix bytes of both versions.
 TEST_F(Downloads, bytesOfTwoVersionsNeverMakeAFile) {
     const struct {
         const char* what;

@@ -67,7 +67,7 @@ using P = CloudPDSNet&;
 using F = Fixture&;
 using Send = std::function<qint64(C classic, P pds, F fixture)>;
 
-// What a request returns for each kind of wrong answer. If `refused` has no value: the service's code.
+// What a request returns for each kind of wrong answer. An empty `refused` stands for the service's own code.
 struct Codes {
     qint64 empty = 1, unreadable = 1;
     std::optional<qint64> refused{};

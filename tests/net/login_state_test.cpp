@@ -242,7 +242,7 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
 }
 
 // Each login requests the account's routes. If the service refuses this, the host is told on the thread that logs in.
-// The host may then request a login, too. The thread must not wait for itself.
+// The host may then request a login, too. Then the thread must not wait for its own login.
 TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource(askForRoutes);
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {

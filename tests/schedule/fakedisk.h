@@ -35,7 +35,7 @@ public:
     }
     void reportEnds() { m_reportsEnds = true; }  // uploads are then reported to the service before they finish
     int reports() const { return m_reports; }
-    void refuseInBatch(const QString& name) { m_refused = name; }  // only requests for many files refuse it
+    void refuseInBatch(const QString& name) { m_refused = name; }  // refused in requests for many files, but not alone
     void hold(const QString& names = {}) {                         // holds only files whose names begin with `names`
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;

@@ -417,7 +417,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// Only some large files are transferred at a time, and the others wait. A small file must overtake these.
+// Only some large files are transferred at a time, and the others wait. A small file must overtake those that wait.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;

@@ -1,4 +1,4 @@
-// How UploaderManager and DownloaderManager decide. The slices end as the test says.
+// How UploaderManager and DownloaderManager decide. There is no network: each slice ends as the test says.
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -154,7 +154,8 @@ TEST_F(Coordinators, uploadEndsWithTheRightCode) {
     }
 }
 
-// Each part needs an address, and fails twice. Failures end an upload only if no part succeeds between them.
+// Each part gets its address when the part before it has finished, and then fails twice. The upload must still succeed:
+// only failures without a success between them end it.
 TEST_F(Coordinators, addressesAreFetchedAsPartsNeedThem) {
     constexpr int parts = 4;
     Script script;

@@ -48,7 +48,8 @@ QElapsedTimer started() {
 
 thread_local bool isOfTheTest = false;  // true on the threads of the test, false on the writer's
 
-// Plays a disk that doesn't answer. As a download's stop test, it holds up the writer's thread until the disk recovers.
+// Plays a disk that doesn't answer. Tests use it as a download's stop test: the writer's thread calls this before it
+// writes, and has to wait there until the disk recovers.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
     std::atomic<int> goodWrites{0};  // how many writes work before the disk gets stuck

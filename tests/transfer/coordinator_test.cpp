@@ -155,7 +155,7 @@ TEST_F(Coordinators, uploadEndsWithTheRightCode) {
 }
 
 // Each part gets its address when the part before it has finished, and then fails twice. The upload must still succeed:
-// only failures without a success between them end it.
+// only three network failures in a row end it.
 TEST_F(Coordinators, addressesAreFetchedAsPartsNeedThem) {
     constexpr int parts = 4;
     Script script;

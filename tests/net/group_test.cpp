@@ -533,7 +533,7 @@ TEST_F(Group, FilesGoInAndOutAndAbout) {
     back.seek(0);
     EXPECT_EQ(back.readAll(), bytes);
 
-    // Rename, copy, move, and delete by a task that takes a while.
+    // Renames, copies and moves the file. At last the service deletes it in the background, which takes a while.
     opCloudContentReq change;
     opCloudContentRes result;
     change.cloudID = id;

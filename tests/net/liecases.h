@@ -1,6 +1,6 @@
 #pragma once
-// How each request is sent to a server with wrong answers, and which code it must return. answers_that_lie_test.cpp runs
-// all cases, and fails if a request has none. Each file that tests a kind of requests adds a table:
+// How each request is sent to a server with wrong answers, and which code it must return. answers_that_lie_test.cpp
+// runs all cases, and fails if a request has none. Each file that tests a kind of requests adds a table:
 //
 //     const LieCases family(Speaks::ClassicJson, {{"CloudFamilyNet::queryList", {Usual, [](C, P, F f) { ...
 //     }}}});
@@ -42,7 +42,7 @@ struct Fixture {
         return param;
     }
 
-    // Returns another kind of client, which is logged in.
+    // Returns a new client of the given class, which is logged in.
     template <class Client>
     Client* client() {
         auto made = std::make_shared<Client>(Account);
@@ -67,7 +67,7 @@ using P = CloudPDSNet&;
 using F = Fixture&;
 using Send = std::function<qint64(C classic, P pds, F fixture)>;
 
-// What a request returns for each kind of wrong answer. Without a value in `refused` it returns the service's code.
+// What a request returns for each kind of wrong answer. An empty `refused` stands for the service's own code.
 struct Codes {
     qint64 empty = 1, unreadable = 1;
     std::optional<qint64> refused{};

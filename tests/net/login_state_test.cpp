@@ -43,7 +43,7 @@ protected:
             if (type != NotifyLogin || event != LoginExpired) return;
             ++toldExpired;
             EXPECT_EQ(static_cast<LoginExpiredNotice*>(payload)->reason, -11);
-            CloudPDSNet::deleteNetLoginAccount("other");  // a host may call back into the library
+            CloudPDSNet::deleteNetLoginAccount("other");  // a host's hook may call the library: this must not block
         };
         installHostHooks(hooks);
     }
@@ -97,7 +97,7 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     EXPECT_EQ(storedToken(), "");
 }
 
-// Clients log in again by themselves. They share each new login, and its end is told only once.
+// Clients log in again by themselves, and share the new login. When it ends, the host is told only once.
 TEST_F(LoginState, AServiceThatRefusesEveryLoginItGivesIsHeardOnceForEach) {
     std::mutex mutex;
     QSet<QString> refused;
@@ -175,7 +175,8 @@ TEST_F(LoginState, ATokenInABodyIsReplacedToo) {
     EXPECT_EQ(toldInvalid, 0);
 }
 
-// Some services give the same token again at a new login.
+// A new login may get the same token as the last one. If a refusal of the old login arrives late, the new login
+// must stay.
 TEST_F(LoginState, ALateRefusalEndsNoNewLoginThatHasTheSameToken) {
     logIn(newToken());
     std::atomic<int> asked{0};
@@ -208,6 +209,7 @@ TEST_F(LoginState, ANewLoginWithTheSameTokenIsAsGoodAsAnyOther) {
 }
 
 // The library tries to log in again with the old password, and fails. Meanwhile the user logs in with the new one.
+// The client must then use the user's login.
 TEST_F(LoginState, AFailedRepeatedLoginMakesWayForOneThatCameMeanwhile) {
     AccountLogin::AccountData record;
     AccountLogin::LoginResult result;
@@ -240,7 +242,7 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
 }
 
 // Each login requests the account's routes. If the service refuses this, the host is told on the thread that logs in.
-// The host may then request a login, too. The thread must not wait for itself.
+// The host may then request a login, too. Then the thread must not wait for its own login.
 TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource(askForRoutes);
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
@@ -283,7 +285,7 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     } steps[] = {{"", 0},
                  {"busy", 0},
                  {R"({"code":"9999"})", 0},
-                 {R"({"code":500})", 0},  // from a gateway
+                 {R"({"code":500})", 0},  // from a gateway: the service's own codes are texts
                  {R"({"code":"503"})", 0, 503},
                  {R"({"code":"200050407"})", 1},
                  {R"({"code":"200050407"})", 1},
@@ -308,7 +310,7 @@ TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided
     enum Where { Front, Background, Stopped, LoggedOut };
     const struct {
         Where where;
-        QByteArray answer;  // to as many logins as `troubles` says
+        QByteArray answer;  // the service's answer to the first `troubles` logins
         int troubles, logins;
         bool isDone;
     } cases[] = {{Background, "busy", 1, 2, true},
@@ -371,7 +373,8 @@ TEST_F(LoginState, InTheBackgroundAHiccupLeavesNoLoginWithoutRoutes) {
     setRouteSource({});
 }
 
-// If the request for routes is refused, the library logs in again, and then requests the routes again. This must end.
+// If the request for routes is refused, the library logs in again, and then requests the routes again. This must
+// not go on for ever.
 TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSearch) {
     constexpr int TooMany = 100;
     int logins = 0;
@@ -394,8 +397,8 @@ TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSe
     setRouteSource({});
 }
 
-// During a logout the service may already refuse requests of other clients. They must not log in again. The host is
-// told only if the logout has failed.
+// During a logout the service may already refuse requests of other clients. These clients must not log in again.
+// Only if the logout fails, the host is told that the login has ended.
 TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) {
     for (const bool isDone : {true, false}) {
         AccountLogin::AccountData record;

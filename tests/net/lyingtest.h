@@ -106,7 +106,7 @@ protected:
         AccountManager::instance()->setCurrentAccount(Account);
     }
 
-    // Returns a client that is logged in. Everything that requests can say about the account and the computer is set.
+    // Returns a client that is logged in. First sets what its requests tell about the account and the computer.
     template <class Client>
     Client loggedIn() {
         logIn();

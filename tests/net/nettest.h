@@ -9,7 +9,7 @@
 #include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 
-inline QString unused;  // for parameters that nobody reads or writes
+inline QString unused;  // for results that a test doesn't look at
 
 class NetTest : public testing::Test {
 protected:

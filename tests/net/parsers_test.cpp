@@ -92,7 +92,8 @@ TEST_F(ParsersTest, RequestsWithoutADescription) {
     server.say("<html/>");
     EXPECT_EQ(client.cloudNetPost(url, "<a/>", "Own::request", root), 1);
 
-    // In answers about batch tasks, 11000005 means that there are too many. Elsewhere it means a refused login.
+    // If a request creates a batch task, 11000005 means that there are too many such tasks. After other requests it
+    // means that the login has ended.
     const QString tooMany = R"({"result":{"resultCode":"11000005"}})";
     server.say(tooMany.toUtf8());
     QJsonDocument document;

@@ -276,8 +276,8 @@ TEST_F(PdsWire, ATasksStateIsReadFromItsStatusAndItsFiles) {
     }
 }
 
-// With "force_rename", an album stores the same file again under another name. After a request without an answer, the
-// file may be there already. So the next tries use "auto_rename".
+// With "force_rename", an album stores the same file again under another name. If a request gets no answer, the file
+// may be there already. So the next tries use "auto_rename", which makes no copy.
 TEST_F(PdsWire, AnAlbumIsAskedForAFileOnceMoreWithoutMakingASecondOne) {
     QStringList modes;
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {

@@ -106,8 +106,8 @@ TEST_F(RelayTest, EveryRequestAsItLeaves) {
 
     const struct {
         By by;
-        const char* path;    // in the address to which the request goes
-        const char* target;  // in the text that the page has written
+        const char* path;    // where the request goes
+        const char* target;  // the path in the page's own text, which only affects the headers
         Headers headers;
     } cases[] = {
         {By::Classic, "/a?b=%2F", "/a", classic},
@@ -208,7 +208,7 @@ TEST_F(RelayTest, TheAnswerHasTheFormThatThePageAskedFor) {
     const struct {
         QByteArray words;
         bool xmlToJson, toBase64;
-        QString body;  // null: the answer is the head alone
+        QString body;  // the body that the page gets; null: none
     } cases[] = {
         {R"({"a":"xml"})", true, false, R"({"a":"xml"})"},
         {xml, true, false, R"({"result":{"a":"b","code":"0"}})"},

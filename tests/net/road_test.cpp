@@ -55,7 +55,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
 
     const QByteArray large = noise(12 << 20);
     send(*client, upload(put("large.bin", large), madeFolder.m_strFileId));
-    client->setNetworkOptStatus(true);  // now the parts go through the delivery network
+    client->setNetworkOptStatus(true);  // now the parts go through the content delivery network
     const QByteArray other = noise(7 << 20).append('!');
     send(*client, upload(put("other.bin", other), madeFolder.m_strFileId));
     EXPECT_EQ(service.read("Ein Ordner & mehr/large.bin"), large);
@@ -199,7 +199,7 @@ TEST_F(Road, FactsAboutTheAccount) {
     EXPECT_EQ(service.requests("/user/login"), 0) << "who has logged out stays so until he signs in";
 }
 
-// More entries than a page has, and more parts than a request may name.
+// A folder has more entries than a page, and a file has more parts than one request may name. Nothing may be missing.
 TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
     QStringList names;
     for (int i = 0; i < 250; ++i) {

@@ -300,7 +300,7 @@ TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
     transfer.url = upload.redirectionUrl;
     transfer.taskID = upload.uploadTaskID;
     transfer.totalSize = bytes.size();
-    service.dropConnections();  // if a used connection broke, the HTTP client would send the whole file again
+    service.dropConnections();  // if a reused connection is cut, the HTTP client sends everything again
     service.cutAfter(100000);
     EXPECT_NE(client->uploadEx(param.localPath, transfer, {}, true), 0);
 

@@ -11,9 +11,9 @@ namespace {
 using namespace lies;
 using Headers = QMap<QByteArray, QByteArray>;
 
-// These requests return -1 for a wrong answer. If the answer was cut off, they return the code of the HTTP client.
+// For requests that return -1 for a wrong answer. If the answer was cut off, they return the HTTP client's code.
 const Codes AlwaysMinus{-1, -1, -1, transport::AnswerCut, -1};
-// These requests hand every answer to the page.
+// For requests that succeed with every complete answer, because they hand it to the page.
 const Codes Anything{0, 0, 0, transport::AnswerCut, 0};
 
 const char* const PageRequest = "POST /a HTTP/1.1\r\nA: b\r\n\r\n{}";

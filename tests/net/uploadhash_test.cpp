@@ -143,7 +143,7 @@ TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
 
     std::atomic<bool> granted{false};
     std::thread waiter([&] { granted = UploadHashPermitGuard(second, {}).result() == 0; });
-    EXPECT_TRUE(QFile::remove(first));  // the permit is given back all the same
+    EXPECT_TRUE(QFile::remove(first));  // its permit must still be given back
     holder.release();
     waiter.join();
     EXPECT_TRUE(granted);

@@ -46,7 +46,7 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     Cloud service;
     const QByteArray bytes(300000, 'b');
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
-    // From the second run on the service has the bytes: first under this name, then under another.
+    // The second run finds the same file at the service. The third one finds its bytes there under another name.
     for (const QString name : {"file.txt", "file.txt", "same.txt"}) {
         const QString path = dir.filePath(name);
         writeFile(path, bytes);

@@ -11,8 +11,8 @@
 #include <thread>
 
 namespace {
-// Plays the system's login manager on a bus of its own. It hands out one end of a pipe, and notices when a client
-// closes it.
+// Plays the system's login manager on a bus of its own. A client that wants the computer to stay awake gets one end
+// of a pipe. Closing this end lets the computer sleep again.
 struct LoginManager {
     QTemporaryDir dir;
     const QByteArray before = qgetenv("DBUS_SYSTEM_BUS_ADDRESS");

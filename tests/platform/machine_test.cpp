@@ -173,7 +173,7 @@ TEST_F(Volumes, NothingIsAskedOfANetworkDiskToTellWhereAPathLeads) {
 }
 
 TEST_F(Volumes, AUserKeepsFilesAtHomeAndOnWhatIsMountedBesides) {
-    // /tmp and root's home don't count as places for a user's files.
+    // userVolumes() ignores disks that are mounted below /tmp or /root. So the test needs a folder elsewhere.
     QTemporaryDir media((QFileInfo("/srv").isWritable() ? "/srv" : QDir::homePath()) + "/volumes-XXXXXX");
     const QString place = QFileInfo(media.path()).absoluteFilePath();
     for (const char* name : {"My Disk", "again", "readonly", "share"}) ASSERT_TRUE(QDir(place).mkdir(name));

@@ -29,7 +29,7 @@ void giveAway(const QString& path) {
 }
 }  // namespace
 
-// Another user may have put a link or a folder where we are about to write a file.
+// Another user may have put a link or a folder where we are about to write a file. Then our file gets another name.
 TEST(Privacy, AFileOfOurOwnComesUnderANameThatNobodyElseHas) {
     QTemporaryDir dir;
     const QString wanted = dir.filePath("file"), other = dir.filePath("1.file"), victim = dir.filePath("victim");
@@ -83,7 +83,8 @@ TEST(Privacy, WhoOwnsAFolderKeepsHisFilesInIt) {
     EXPECT_TRUE(hasSameOwner(own, other));
 }
 
-// In a folder that several users write to, a link may lead to files for everybody, or to a private file of ours.
+// In a folder that several users write to, another user may have put a link to a private file of ours. The library must
+// not open the file through this link.
 TEST(Privacy, NoLinkOfOthersLeadsOutOfItsFolderToAFileOfOurs) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
     constexpr uid_t Own = 0, Somebody = 12345, Nobody = 65534;

@@ -91,7 +91,8 @@ TEST(SharedText, IsAnotherOneForAnotherConfigurationFolder) {
     EXPECT_EQ(readFrom(SharedText(name)), "mine");
 }
 
-// Another user may create the folder first. This must not keep this user's programs from finding each other.
+// Each user's shared texts lie in a folder of their own. If another user has created this folder first, the user's
+// programs must still find each other's texts.
 TEST(SharedText, TheFolderOfSomebodyElseIsPassedBy) {
     const QByteArray before = qgetenv("XDG_CONFIG_HOME");
     const QTemporaryDir other;

@@ -16,7 +16,7 @@ public:
     static void askForOne();
 
     explicit SmallDisk(const QString& path);
-    ~SmallDisk();  // the files of a real disk are gone then; a plain folder stays
+    ~SmallDisk();  // deletes the files, unless this is a plain folder
     SmallDisk(const SmallDisk&) = delete;
     SmallDisk& operator=(const SmallDisk&) = delete;
 

@@ -35,7 +35,7 @@ public:
     }
     void reportEnds() { m_reportsEnds = true; }  // uploads are then reported to the service before they finish
     int reports() const { return m_reports; }
-    void refuseInBatch(const QString& name) { m_refused = name; }  // only in requests for many files
+    void refuseInBatch(const QString& name) { m_refused = name; }  // refused in requests for many files, but not alone
     void hold(const QString& names = {}) {                         // holds only files whose names begin with `names`
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
@@ -46,7 +46,7 @@ public:
         m_held = false;
         m_changed.notify_all();
     }
-    QStringList done() const {  // names of files and folders that ended with 0, in the order of their ends
+    QStringList done() const {  // names of the files and folders that succeeded, the earliest first
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_done;
     }
@@ -79,7 +79,7 @@ public:
                                 CloudNetUploadPDSResponse&, const Params&) override {
         m_reports++;
         if (whenReporting) return whenReporting();
-        EXPECT_EQ(file->error, 0);  // the error of a common report is cleared before the file is reported alone
+        EXPECT_EQ(file->error, 0);  // an error from the report of many files must be cleared by now
         std::lock_guard<std::mutex> lock(m_mutex);
         m_committed.append(file->getname());
         return 0;
@@ -104,7 +104,7 @@ public:
         return 0;
     }
 
-    std::function<void()> whenCreating;  // called before many files are created at once; set it before the first task
+    std::function<void()> whenCreating;     // called when a request creates many files; set it before the first task
     std::function<qint64()> whenReporting;  // replaces the report of a single file; set it before the first task
 
 private:

@@ -1,4 +1,4 @@
-// These functions take tasks off a queue by their ids. Only hosts call them: the library itself uses keys.
+// Functions that take tasks off a queue by their ids. Only hosts call them: the library itself uses keys.
 #include "transferloops.h"
 
 using OffTheQueues = TransferLoopsTest;

@@ -57,7 +57,7 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     queues().pushUploadTasks(taken);
     startLoops();
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
-    int early = 0;  // files of the second folder within the first half
+    int early = 0;  // files of the second folder among the first half of the uploads
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
     EXPECT_LE(early, line.places().gathering * MostInABatch);
 }
@@ -139,8 +139,8 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
-// One thread reports the files of families, and other uploads may wait for it. When several tries haven't helped one
-// file, the next ones have a single try each.
+// One thread reports the uploads to families, so the tries for one file keep the others waiting. If several tries
+// haven't helped a file, each file after it gets a single try.
 TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheServiceIsDown) {
     const QVector<qint64> answers{task::Ok, result::FileTooLarge, result::Failed, result::Failed, task::Ok, task::Ok};
     QVector<int> tries;
@@ -182,9 +182,8 @@ TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 40; }));
 }
 
-// The file changed while it went up, so the service may have only half of it. It isn't told that the file is complete,
-// and the file goes up again. The classic API needs no such report, and another upload would make a second file: there
-// the task fails.
+// If a file has changed during its upload, the library doesn't report it as complete, but uploads it again. The classic
+// API needs no report, so another upload would make a second file. There the task fails.
 TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {
     const auto sent = [&](const QString& name) {
         const auto record = file(name).dynamicCast<CloudFile>();
@@ -268,7 +267,8 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
     CloudDiskCache::instance()->forgetDeleted(7);
 }
 
-// A program replaces the file, which is missing for a moment. Meanwhile the user requests it again.
+// The upload fails because its file is missing for a moment. But the user has requested it again meanwhile, so the
+// upload is repeated. The host must be told only about the success.
 TEST_F(TransferLoopsTest, TheHostHearsOfNoFailureOfAnUploadThatFollowsByItself) {
     std::atomic<int> failures{0}, arrivals{0};
     HostHooks hooks;
@@ -335,7 +335,8 @@ TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
     db().run("PRAGMA max_page_count=1000000");
 }
 
-// A sleeping thread has a voluntary context switch for each time that it wakes up.
+// The system counts a "voluntary context switch" whenever a thread goes to sleep. So this number tells how often the
+// loops wake up.
 TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
     const auto wakeUps = [this] {
         int sum = 0;
@@ -416,7 +417,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// Only some large files are transferred at a time, and the others wait. A small file must overtake these.
+// Only some large files are transferred at a time, and the others wait. A small file must overtake those that wait.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;
@@ -447,7 +448,7 @@ TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     }
 }
 
-// The thread that makes the folder must not change how the stopped folder is listed.
+// The user stops the download while a thread makes its folder. This thread must not list the folder as finished.
 TEST_F(TransferLoopsTest, AFolderThatIsStoppedWhileItIsMadeOnTheDiskStaysSo) {
     const auto root = folder("root", "root");
     root->operType = OperDownload;

@@ -53,7 +53,7 @@ struct Classic : testing::Test {
     }
     QByteArray send(const QString& address, const QString& task, const QByteArray& bytes, int from) {
         const int last = std::max(0, bytes.size() - 1);
-        Client fresh;  // on a used connection that breaks, curl would send everything again by itself
+        Client fresh;  // if a reused connection breaks, curl sends everything again by itself
         fresh.headers = client.headers;
         return fresh
             .send("POST", address, bytes.mid(from),

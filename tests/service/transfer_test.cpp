@@ -128,7 +128,7 @@ TEST_F(Transfer, FaultsStrikeWhereAskedFor) {
     EXPECT_EQ(503, client.post(status, {}).status);
     EXPECT_EQ(200, client.post(status, {}).status);
     service.loseAnswer({"/user/status"});
-    EXPECT_EQ(CURLE_GOT_NOTHING, Client().post(status, {}).result);  // on a used connection curl would send it again
+    EXPECT_EQ(CURLE_GOT_NOTHING, Client().post(status, {}).result);  // on a reused connection curl would try again
     service.refuse("04010106", {"/user/status"});
     EXPECT_EQ("04010106", client.post(status, {}).code());
     EXPECT_EQ(5, service.requests("/user/status"));

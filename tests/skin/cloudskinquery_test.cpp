@@ -139,7 +139,7 @@ TEST_F(SkinTest, OnAFullDiskTheSkinStaysAsItWas) {
 
 TEST_F(SkinTest, TheFirstThreadsStoreTheBuiltInSkinsOnce) {
     for (int round = 0; round < 10; ++round) {
-        stored("");  // opens the database, which is still empty
+        stored("");  // opens the new database before the threads do
         std::vector<std::thread> pages;
         for (int i = 0; i < 8; ++i) pages.emplace_back([] { skins().getGrayStatus(); });
         for (std::thread& page : pages) page.join();

@@ -5,7 +5,7 @@
 
 struct ZipEntry {
     QByteArray name, bytes;
-    quint32 mode = 0100644;   // 0120777: a link to the path in bytes
+    quint32 mode = 0100644;   // a file; 0120777: a symbolic link to the path in `bytes`
     quint32 claimedSize = 0;  // the size in the header; 0: the true one
 };
 

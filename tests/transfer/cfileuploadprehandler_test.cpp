@@ -54,7 +54,7 @@ TEST_F(PlaceholderUpload, StopEndsTheWaitsThatAreMeant) {
     auto paused = begin("paused"), other = begin("other"), last = begin("last");
     CFileUploadPreHandler::cancelWaitingUploads({"paused"});
     EXPECT_FALSE(paused.get());
-    EXPECT_EQ(asked.back().state, 3);  // the request is withdrawn
+    EXPECT_EQ(asked.back().state, 3);  // this state withdraws the request
     EXPECT_EQ(asked.back().head, "/sync/paused");
     answer(asked[1], true);
     EXPECT_TRUE(other.get());

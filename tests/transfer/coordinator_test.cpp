@@ -1,4 +1,4 @@
-// How UploaderManager and DownloaderManager decide. The slices end as the test says.
+// How UploaderManager and DownloaderManager decide. There is no network: each slice ends as the test says.
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -154,7 +154,8 @@ TEST_F(Coordinators, uploadEndsWithTheRightCode) {
     }
 }
 
-// Each part needs an address, and fails twice. Failures end an upload only if no part succeeds between them.
+// Each part gets its address when the part before it has finished, and then fails twice. The upload must still succeed:
+// only three network failures in a row end it.
 TEST_F(Coordinators, addressesAreFetchedAsPartsNeedThem) {
     constexpr int parts = 4;
     Script script;
@@ -185,8 +186,8 @@ TEST_F(Coordinators, uploadWithoutAddressesEnds) {
     }
 }
 
-// start() runs an event loop, which hears when a slice has ended. If a callback runs another event loop, that one may
-// get the news. It must not get lost.
+// start() learns in its event loop that a slice has ended. If a callback runs an event loop of its own, this news may
+// arrive there. start() must not miss it.
 TEST_F(Coordinators, noOutcomeIsLostInACallbacksOwnLoop) {
     Script script;
     script.codes = {{1, {500}}, {2, {500}}};
@@ -243,7 +244,7 @@ TEST_F(Coordinators, uploadNoticesAChangedFile) {
     }
 }
 
-// If all parts were confirmed earlier, no slice reads the file. A change must be noticed all the same.
+// If all parts were confirmed earlier, no slice reads the file. A change must still be noticed.
 TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     Script script;
     SliceUploadQueue queue;
@@ -262,8 +263,8 @@ TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     }
 }
 
-// The callback that fetches addresses stops the upload, but reports a success. start() must return an error all the
-// same, even after stop(0).
+// The callback that fetches addresses stops the upload, but reports a success. start() must still return an error,
+// even after stop(0).
 TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     for (const int code : {506, 0}) {
         for (const bool whileRenewing : {true, false}) {
@@ -369,7 +370,7 @@ TEST_F(Downloads, endWithTheRightCode) {
     }
 }
 
-// The service's file may have been replaced since the download began.
+// The file at the service may be replaced during the download. The local file must not mix bytes of both versions.
 TEST_F(Downloads, bytesOfTwoVersionsNeverMakeAFile) {
     const struct {
         const char* what;

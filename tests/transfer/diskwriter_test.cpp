@@ -48,7 +48,8 @@ QElapsedTimer started() {
 
 thread_local bool isOfTheTest = false;  // true on the threads of the test, false on the writer's
 
-// Plays a disk that doesn't answer. As a download's stop test, it holds up the writer's thread until the disk recovers.
+// Plays a disk that doesn't answer. Tests use it as a download's stop test: the writer's thread calls this before it
+// writes, and has to wait there until the disk recovers.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
     std::atomic<int> goodWrites{0};  // how many writes work before the disk gets stuck
@@ -76,8 +77,8 @@ private:
     std::thread watcher;
 };
 
-// If the network is faster than the disk, the writer's queue is always full. This alone doesn't count as pressure on
-// the disk.
+// While the disk is stuck, the writer's queue fills up, and the download must stop reading from the network.
+// A full queue alone doesn't count as pressure on the disk.
 TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
@@ -165,12 +166,12 @@ TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
     const QByteArray remote = noise(12_MiB);
     kit.cloud.put("a.bin", remote);
     kit.cloud.answerRangeWithWholeFile();
-    kit.cloud.cutAfter(10_MiB);  // 10 MiB need more than one write
+    kit.cloud.cutAfter(10_MiB);  // needs a second write, which gets stuck
     kit.cloud.cutAfter(100000, {{}, {}, 2});
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;
     disk.goodWrites = 1;
-    // The download should wait for the disk before its third request. So the disk recovers after 200 ms at the latest.
+    // A correct download sends no third request while the disk is stuck. So the disk also recovers after 200 ms.
     disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);
     auto* const downloader =
         new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));

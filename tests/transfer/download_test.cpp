@@ -21,7 +21,7 @@ TEST_P(DownloadTo, PutsEveryByteInItsPlace) {
     EXPECT_TRUE(whole.isOnDisk);
     EXPECT_EQ(remote, readFile(kit.path("whole")));
 
-    // A range changes no bytes around it, and goes on after the bytes that are there already.
+    // The download of a range changes no bytes around it, and skips the `done` bytes that are there already.
     writeFile(kit.path("part"), QByteArray(int(3_MiB), 'x'));
     const qint64 start = 1000003, end = 2500000, done = 700001;
     const Outcome part = download({url, kit.path("part"), start, end, done});
@@ -39,7 +39,8 @@ TEST_P(DownloadTo, PutsEveryByteInItsPlace) {
     EXPECT_EQ(remote.mid(int(3_MiB)), readFile(kit.path("part")).mid(int(3_MiB)));
 }
 
-// Servers refuse ranges of an empty file, and ranges behind the last byte.
+// If the remote file is empty, or the local file has all its bytes, servers refuse the request for the rest. The
+// download must still succeed.
 TEST_P(DownloadTo, WhatHasNoBytesToSendArrives) {
     kit.cloud.put("empty", QByteArray());
     const QString url = kit.cloud.downloadAddress("empty", scheme);
@@ -48,7 +49,7 @@ TEST_P(DownloadTo, WhatHasNoBytesToSendArrives) {
     EXPECT_EQ(0, QFileInfo(kit.path("whole")).size());
 
     writeFile(kit.path("range"), {});
-    const Outcome range = download({url, kit.path("range"), 0, 99});  // the remote file had a hundred bytes before
+    const Outcome range = download({url, kit.path("range"), 0, 99});  // as if the remote file still had 100 bytes
     EXPECT_EQ(0, range.code);
     EXPECT_EQ(0, range.partSize);
     EXPECT_EQ(0, QFileInfo(kit.path("range")).size());

@@ -19,7 +19,7 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
     };
     constexpr int noSample = -1;
     const std::vector<std::vector<Step>> histories{
-        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the limit rises step by step, and starts again after a pause
+        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the limit rises step by step. After a pause it is 1 again
          {1500, 50, 0, 0, 5, 1, Reason::Probe},
          {2000, 50, 0, 0, 5, 2, Reason::Second},
          {3500, 50, 0, 0, 5, 2, Reason::Second},
@@ -40,7 +40,7 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
          {1000, noSample, 79, 0, 5, 1, Reason::Probe},
          {2000, noSample, 0, 0, 5, 2, Reason::Second},
          {3000, 10, 0, 0, 5, 2, Reason::Second},
-         {4000, noSample, 0, 0, 5, 1, Reason::Probe}},  // without new samples the limit starts again
+         {4000, noSample, 0, 0, 5, 1, Reason::Probe}},  // without new samples the limit is 1 again
     };
     for (const auto& steps : histories) {
         DownloadHddDiskState state;

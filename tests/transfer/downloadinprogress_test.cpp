@@ -20,7 +20,7 @@
 
 namespace {
 
-// Another user of this disk may have put a link at the partial file's name.
+// Another user may have put a link where the partial file should be. Then the download must write to another file.
 TEST_F(InProgress, goesNotThroughALinkAtThePartialFilesName) {
     const QString victim = folder.filePath("victim");
     writeFile(victim, "precious");
@@ -112,7 +112,7 @@ TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
     }
 }
 
-// Some disks limit the length of a file, as FAT does to 4 GiB.
+// Some disks limit the length of a file: FAT allows 4 GiB. A longer download must fail and leave no partial file.
 TEST_F(InProgress, nothingIsLeftOfAFileThatIsTooLongForItsDisk) {
     rlimit usual;
     ASSERT_EQ(0, getrlimit(RLIMIT_FSIZE, &usual));
@@ -140,7 +140,7 @@ TEST_F(InProgress, wrongBytesNeverGetTheName) {
     }
 }
 
-// Checking a large file takes minutes, and a logout can't wait for that.
+// Checking a large file takes minutes, so a logout stops the check. The bytes must stay for the next run.
 TEST_F(InProgress, aStoppedCheckLeavesTheBytesForTheNext) {
     DownloadInProgress run = download();
     SliceDownloadQueue queue(device);
@@ -173,7 +173,7 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     EXPECT_EQ(0, offset) << "nothing could tell";
 }
 
-// After a power cut a file may have its length, but not all of its bytes.
+// After a power cut a file may have its length, but gaps instead of bytes. The download must go on at the first gap.
 TEST_F(InProgress, aStreamGoesOnFromTheFirstGap) {
     constexpr int written = 64 << 10;
     source.size = 3 * written;
@@ -227,6 +227,7 @@ TEST_F(InProgress, aFileOnAWindowsShareIsntLocked) {
 }
 
 // A stop deletes the partial file at once. The same file may be requested again before the stopped run has ended.
+// Then this run must not delete the new partial file.
 TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
     qint64 offset = 0;
     DownloadInProgress stopped = download(), next(partial, "sid", "next task", source);
@@ -239,7 +240,7 @@ TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
 
 // A paused task has rows about the partial file. They are worthless if another task has begun the file again since.
 TEST_F(InProgress, aTaskBelievesOnlyItsOwnBytes) {
-    for (const bool hasNotes : {true, false}) {  // false: as on a disk without extended attributes
+    for (const bool hasNotes : {true, false}) {  // notes are extended attributes, which some disks lack
         if (!hasNotes) source = {source.size, {}, {}, {}};
         SliceDownloadQueue queue(device);
         {

@@ -29,7 +29,7 @@ struct Outcome {
     }
 };
 
-// Runs an event loop until the outcome, and a little longer, so that a second outcome would be seen.
+// Runs an event loop until the transfer reports its outcome, and a little longer, to notice a second report.
 template <class Exchange>
 void runToOutcome(Exchange& exchange, Outcome& outcome, const std::function<void()>& start) {
     QEventLoop loop;

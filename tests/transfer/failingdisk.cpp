@@ -12,7 +12,7 @@ std::atomic<int> failingSyncs{0}, writtenAtOnce{0};
 std::atomic<bool> isDiskLocal{false}, isWindowsShare{false}, hasOneNameEach{false}, failsAtOnce{false},
     losesNames{false};
 
-// As with the real functions, only one call reports the lost bytes. Later ones succeed.
+// Like the real functions, reports a loss only once: if the library tries again, the call succeeds.
 static bool isLost() { return failingSyncs > 0 && failingSyncs-- > 0; }
 static int refuse() { return errno = EIO, -1; }
 

@@ -162,7 +162,8 @@ TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
     }
 }
 
-// The partial file was deleted, and another download has begun one with the same name.
+// The partial file was deleted, and another download has begun one with the same name. The first download must not take
+// this file for its own.
 TEST_F(InProgress, WhatAnotherDownloadHasBegunIsNotTakenForTheWhole) {
     DownloadInProgress run = download();
     SliceDownloadQueue queue(device);
@@ -265,7 +266,7 @@ TEST_F(InProgress, aDiskWithoutSecondNamesTakesFilesAndReplacesOnlyWhatMayGo) {
     hasOneNameEach = false;
 }
 
-// If the file were replaced, the other program would go on in a file without a name.
+// Another program has locked the old file. If the download replaced it, that program would write into a deleted file.
 TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     SliceTiming::set({1000, 5000, 3000, 1});
     writeFile(target, "old");
@@ -290,7 +291,7 @@ TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// The new file must be private from its first byte on: a program that has opened it can go on reading it.
+// The new file must be private from the start. A program that opens it earlier could go on reading it afterwards.
 TEST_F(InProgress, NobodyReadsWhatReplacesAPrivateFileWhoCouldNotReadThatOne) {
     writeFile(target, "diary");
     ASSERT_TRUE(QFile::setPermissions(target, QFile::ReadOwner | QFile::WriteOwner));

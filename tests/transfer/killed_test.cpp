@@ -31,7 +31,7 @@ struct Killed : testing::Test {
         EXPECT_TRUE(process.waitForStarted());
         while (kit.cloud.requests("load/") == seen && !process.waitForFinished(1)) {
         }
-        // Later runs get more time: if the transfer needs so many, the machine is busy.
+        // Each run may take longer than the last one, so that the transfer also ends on a busy machine.
         const bool isAsked = runs % 3 == 0;
         if (!process.waitForFinished(int(random() % (200 + 50 * runs)))) {
             if (isAsked)

@@ -50,7 +50,7 @@ void shakeHandsAgain(SSL* ssl) {
     char byte;
     EXPECT_EQ(1, SSL_renegotiate(ssl));
     EXPECT_EQ(1, SSL_do_handshake(ssl));  // only requests the handshake
-    SSL_peek(ssl, &byte, 1);              // returns after the handshake, or with data that came before it
+    SSL_peek(ssl, &byte, 1);              // returns after the handshake, or earlier if data comes first
 }
 
 TEST(Renegotiation, DisturbsNoTransfer) {

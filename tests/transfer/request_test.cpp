@@ -41,7 +41,7 @@ TEST(Request, GivenHeadersReplaceTheDefaultsAndStayInTheirLines) {
         listener.requests.last());
 }
 
-// A scheme alone decides about TLS, whatever the rest of the address contains.
+// If an address has a scheme, only this decides about TLS. A second address in the query must not count.
 TEST(Request, GoesOverTlsWhenTheSchemeSaysSo) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));

@@ -40,7 +40,7 @@ struct SlicedUpload {
     QString path;
     qint64 partSize;
     std::function<QStringList()> newAddresses;               // returns one for each part
-    std::function<QStringList()> newCdnAddresses = nullptr;  // a second address for each part
+    std::function<QStringList()> newCdnAddresses = nullptr;  // the same for the content delivery network
     std::function<bool()> stopTest = nullptr;
     std::function<void(qint64 doneBytes)> onSpeed = nullptr;
 

@@ -23,7 +23,7 @@ struct SlicedFaults : testing::Test {
     SlicedFaults() {
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
-        SpdlogBridge::getInstance().logToConsole(level::off);  // the limit for file sizes would also hit a log file
+        SpdlogBridge::getInstance().logToConsole(level::off);  // may go to a file, which fillDisk() would limit
     }
 
     qint64 place(qint64 from = 0, qint64 to = fileSize) {

@@ -199,8 +199,8 @@ TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
     EXPECT_FALSE(send("four"));
 }
 
-// Every second file is saved again right after the service has taken its bytes. Its normal upload must then send the
-// new bytes.
+// quickSendAhead() sends the files, and every second one is changed right afterwards. Its normal upload, by
+// quickSend(), must then send the new bytes.
 TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
     constexpr int Count = 12, Size = 20000;
     kit.cloud.put("b.bin", noise(Size));
@@ -211,7 +211,8 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
                 [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
-    bool isSilent = false;  // true: the server doesn't answer. When nine files have ended, the last three give up
+    // True: the server doesn't answer. When the other nine files have ended, the three that still wait are stopped.
+    bool isSilent = false;
     int asked = 0;
     const auto sendAll = [&] {
         std::map<int, int> told;
@@ -308,12 +309,12 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
     kit.cloud.put("a.bin", bytes);
     writeFile(kit.path("up"), bytes);
     for (int round = 0; round < 12; ++round) {
-        kit.cloud.clearFaults();  // removes a cut that hasn't happened because the transfer was stopped before
+        kit.cloud.clearFaults();  // the last round may have ended before its cut happened
         kit.cloud.slow(20 * fileSize);
         const int delayMs = int(pick(random, 0, 60));
         SCOPED_TRACE(delayMs);
         writeFile(kit.path("a"), {});
-        // After a cut, the stop may come while the transfer waits for its next attempt.
+        // Every fourth round has a cut. Then the stop may come while the transfer waits for its next attempt.
         if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));
         std::atomic<bool> stop{false};
         DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
@@ -470,7 +471,7 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     FileUploader uploader(kit.cloud.httpsExpired() + path, kit.path("a"), 0, 999, nullptr);
     EXPECT_EQ(13, upload(uploader).code);
     setExtraCaFile({});
-    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // although an earlier connection is still open
+    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // no longer trusted, although a connection is still open
 }
 
 // Qt's number for this error is 0, which must not be taken for a success.

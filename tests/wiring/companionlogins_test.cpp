@@ -36,7 +36,7 @@ TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
         tellCompanions(RequestLayer::Classic, Account);
         for (const companion::Remote* const process :
              {static_cast<const companion::Remote*>(&sync), static_cast<const companion::Remote*>(&backup), &remote}) {
-            // A companion also gets the login when it connects. This may still be the first one.
+            // A companion also gets the login when it connects. So its first message may have an older token.
             EXPECT_TRUE(eventually([&] { return process->waitFor("updateAccount").last()["Token"] == token; }));
             process->forget();
         }

@@ -1,4 +1,4 @@
-// Hosts call these functions to end one companion, or to clear something in it. The other companion must not notice.
+// Functions with which a host ends one companion, or clears something in it. The other companion must not be affected.
 #include "companion/remote.h"
 #include "disk/clouddiskmanager.h"
 #include "facade/icloud.h"

@@ -72,7 +72,8 @@ struct Tally {
 using Places = std::array<int, Counted::Places>;
 
 // What a command will do with a task that it hasn't reached yet. The strongest stands last, and a weaker one doesn't
-// replace it. Click is a start or a pause by the user, GoOn a start by the library.
+// replace it. Click is a start or a pause by the user, or the pause after a failed scan. GoOn is a start by the
+// library.
 enum class Pending : quint8 { None, GoOn, Click, Stop };
 
 struct TaskBook::Entry {

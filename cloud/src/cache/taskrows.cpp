@@ -188,7 +188,7 @@ void TaskRows::takeNoted(Write& write) {
 
 void TaskRows::forget(const Write& write) {
     QMutexLocker lock(&m_mutex);
-    if (!write.m_hasBegun) m_writes--;  // the write was dropped, as there is no database
+    if (!write.m_hasBegun) m_writes--;  // the write was dropped, for example because the database can't be opened
     m_begun.removeOne(&write);
 }
 

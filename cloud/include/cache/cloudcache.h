@@ -166,7 +166,7 @@ public:
     // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // how many files and folders ICloud still has to scan
+    int openScanNumber(int id) const;       // how many requested files and folders still lack transfers
     int addFinishList(int id, int status);  // adds a copy of the node; status: 9 (download) or 4 (upload)
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
@@ -176,7 +176,7 @@ public:
     // ---- listings ----
     // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place
     // of the first one in the whole list, counted from 1. Adds the ids of these nodes to `listed`. Returns false if
-    // no node was added, for example because the local disk is full.
+    // this fails, for example because the local disk is full. Then no node was added.
     bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
     // Does the same for a page of the list, and deletes the nodes that were on this page before but aren't any more.
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);

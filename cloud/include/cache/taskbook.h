@@ -255,7 +255,7 @@ public:
 
     // ---- scans ----
     // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned only when the
-    // pause is over.
+    // pause is over, except on the mounted drive.
     void askScan(const QString& folder);
     // Begins a scan. Returns null if nobody has asked for one, or if the folder is being scanned, is paused, has ended
     // or is behind a shut gate. isAsked: the caller itself asks for the scan.
@@ -277,8 +277,8 @@ public:
 
     // ---- gates and eras ----
     void shut(Gate gate);
-    // Queues the waiting tasks again, unless another gate is shut for them. A task from load() is left out until the
-    // task itself, or something in the same top folder, has been queued.
+    // Queues the waiting tasks again, unless a stop or the gate Loading still keeps them back. A task from load() is
+    // left out until the task itself, or something in the same top folder, has been queued.
     void open(Gate gate);
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;

@@ -1,6 +1,6 @@
 #pragma once
-// The port through which the task books queue keys in the room `schedule`. Until that room is connected, nothing is
-// queued. The task book's mutex is free during these calls.
+// The port through which the disk's task book queues keys in the room `schedule`. The mounted drive's book queues only
+// its scans there. Until that room is connected, nothing is queued. The task book's mutex is free during these calls.
 #include <QStringList>
 
 #include "core/port.h"

@@ -74,7 +74,7 @@ private:
     QHash<const CloudFileBase*, int> m_places;  // each task's index in m_noted
     QHash<const CloudFileBase*, Due> m_withNext;
     int m_writes = 0;               // deferred writes that are queued and haven't begun
-    QVector<const Write*> m_begun;  // deferred writes that have begun; they run again if the local disk was full
+    QVector<const Write*> m_begun;  // deferred writes that have begun; they run again if their transaction fails
     std::atomic<bool> m_isBehind{false};
     struct Noted {
         QVector<CloudFileBasePtr> tasks;

@@ -72,7 +72,8 @@ struct Tally {
 using Places = std::array<int, Counted::Places>;
 
 // What a command will do with a task that it hasn't reached yet. The strongest stands last, and a weaker one doesn't
-// replace it. Click is a start or a pause by the user, GoOn a start by the library.
+// replace it. Click is a start or a pause by the user, or the pause after a failed scan. GoOn is a start by the
+// library.
 enum class Pending : quint8 { None, GoOn, Click, Stop };
 
 struct TaskBook::Entry {
@@ -264,7 +265,7 @@ struct TaskBook::Core {
     // service. Returns null if there is none.
     Entry* blocker(const Entry& e) const;
     // On the mounted drive, returns whether the task's folder is paused: then a task that is new or begins again is
-    // paused at once. On the other drives returns false, because there blocker() finds paused folders.
+    // paused at once. On the other drives returns false: there, callers look for a paused folder with blocker().
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
     // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a bad name gives a

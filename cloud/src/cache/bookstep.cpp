@@ -116,7 +116,7 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// If a scan has failed to list this folder, lets the next scan try again and returns true.
+// If a scan has failed to list this subfolder, lets the next scan try again and returns true.
 bool TaskBook::Step::takeInAgain(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
     setScan(e, core.hidesFolders() ? SCAN_COMPLETE : SCAN_DUE);
@@ -235,8 +235,9 @@ void TaskBook::Step::load(const Tasks& tasks) {
                             e->state() == task::State::Finished;
         if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) backToWaiting(*e);
     }
-    // The process may have ended before the rows below a folder were written. So if the folder is stopped, what lies in
-    // it is stopped now. On the disk, the same goes for a paused folder and a failed top folder.
+    // The process may have ended before the rows below a folder were written. So unfinished tasks in a stopped folder
+    // are stopped now. On the disk, tasks in a paused folder are paused, and those in a failed top folder get its
+    // error.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
         const bool isHeld = folder->isPausedFolder || (folder->isRoot() && folder->state() == task::State::Held);
@@ -622,8 +623,8 @@ void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
     const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);
-    // On the mounted drive, only the user can start a task with a final error again. On the other drives the error may
-    // come from the task's folder, so the task can be tried again.
+    // On the mounted drive, goOn() and a login leave out tasks with a final error: another try can't help. On the other
+    // drives they start them, as the error may come from the task's folder.
     const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
     // This command has already started the folder above, but the folder has failed again. The task can't go on, either.

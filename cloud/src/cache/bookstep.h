@@ -32,7 +32,7 @@ public:
     bool add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
     void readNotes(Entry& root);  // reads rows of an older version, which scanned each folder separately
-    void putIn(Step& made);       // moves the tasks that `made` has loaded into this book
+    void putIn(Step& made);       // moves the tasks of `made` into this book
     // Drops the writes for records that aren't in `book`: it has newer records of these tasks.
     void keepRowsOf(const Core& book);
 

@@ -77,8 +77,8 @@ bool haveOneTarget(const CloudFileBase& one, const CloudFileBase& other) {
     return one.getpsid() == other.getpsid() || (one.realDownloadId != -1 && one.realDownloadId == other.realDownloadId);
 }
 
-// Downloads of one file count as the same request even if they belong to different folder tasks. Otherwise both would
-// write to the same partial file.
+// Two downloads of one file to one local folder count as the same request, even if they belong to different folder
+// tasks. Otherwise both would write to the same partial file.
 bool isDownloadedFile(const CloudFileBase& task) { return task.operType == OperDownload && task.nodeType == NodeFile; }
 
 }  // namespace

@@ -600,11 +600,11 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     if (step.core.askedScans.contains(lsid)) return step.queueWhenReady(*e);
     step.setScan(*e, code ? SCAN_INCOMPLETE : SCAN_COMPLETE);
     step.changed(*e);
-    if (step.core.hidesFolders()) {  // mounted drive: what was found goes on, even if the scan has failed
+    if (step.core.hidesFolders()) {  // mounted drive: if the folder exists, its files go on even after a failed scan
         const bool isOut = code && code != task::ScanBrokenOff;
         if (isOut && e->isMade) step.set(*e, task::State::Held, code);
         if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);
-        e->isWanted = !e->hasFailed() && !waitsForLogin;  // otherwise a failed folder would be scanned again and again
+        e->isWanted = !e->hasFailed() && !waitsForLogin;  // otherwise a failed scan would be repeated again and again
         if (e->isWanted && step.core.waits(*e)) step.queueWhenReady(*e);
         if (e->isMade) step.queueBelow(*e);
     } else if (code && code != task::ScanBrokenOff) {

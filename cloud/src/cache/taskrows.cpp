@@ -46,8 +46,8 @@ QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
 using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and whether to empty transferUrl
 
 // Returns whether only a file's state has to be written. A command often gives many files the same state, and then one
-// statement writes them all. A file that has arrived is written by itself: its row also needs the file's id at
-// the service, or its local path.
+// statement writes them all. A file that has arrived is written by itself: its row also needs the file's id at the
+// service, or its local path.
 bool isStateAlone(const TaskRows::Due& row, const State& state) {
     const auto file = row.task.dynamicCast<CloudFile>();
     const task::State status = task::state(std::get<0>(state));
@@ -188,7 +188,7 @@ void TaskRows::takeNoted(Write& write) {
 
 void TaskRows::forget(const Write& write) {
     QMutexLocker lock(&m_mutex);
-    if (!write.m_hasBegun) m_writes--;  // the write was dropped, as there is no database
+    if (!write.m_hasBegun) m_writes--;  // the write was dropped, for example because the database can't be opened
     m_begun.removeOne(&write);
 }
 

@@ -102,7 +102,7 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // reads long lists now, so that the lock below isn't held meanwhile
+    tree.getUploadListFolder(node);  // reads the lists before the lock: other threads can use the store between reads
     {
         const auto step = treeStore().hold();  // importOldTasks() must not import these lists for ICloudDisk meanwhile
         const int account = tree.accountId(node);

@@ -121,7 +121,7 @@ public:
 
 protected:
     struct Facts {
-        bool knowsKind113;         // knows the pages' type 113 (photos); else it counts as an ordinary folder
+        bool knowsKind113;         // knows the pages' type 113 (a family's music); else it counts as an ordinary folder
         bool takesRoute;           // a page may choose the address to which a batch task is sent
         bool takesTicketSource;    // a page may choose the service at which a ticket logs the user in
         bool tellsSignInFailure;   // true: a failed login for a web page returns its error; false: 0 and no address

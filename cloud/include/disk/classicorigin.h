@@ -46,7 +46,7 @@ private:
     const Drive m_drive;
     const bool m_isShared;
     // Used as the file's revision if the service no longer describes the file. It is new for each run. So bytes that
-    // earlier runs have stored don't match it, and the file is downloaded from the beginning.
+    // earlier runs have stored don't match it, and the file is normally downloaded from the beginning.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;

@@ -19,8 +19,8 @@ public:
     // can list the file.
     qint64 uploadEx(int id);
     // Uploads a file for a worker. passOn() is called as soon as the file is at the service. It may hand the run over
-    // to a thread that ends many runs together; otherwise sendOnly() ends it. isSent is false if no bytes were
-    // sent, because the service had the content.
+    // to a thread that ends many runs together; otherwise sendOnly() ends it. isSent is false if no bytes were sent,
+    // because the service had the content.
     using PassOn = std::function<void(const TaskRunPtr& run, bool isSent)>;
     qint64 sendOnly(int id, const PassOn& passOn);
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);

@@ -19,7 +19,7 @@ public:
     // Returns 0 or RapidUpload for success. With RapidUpload, the service had the content, and no bytes were sent. Any
     // other code tells why the upload has failed.
     qint64 go();
-    // Like go(), but stops before the first byte is sent. Another run of the task sends the bytes.
+    // Like go(), but stops before the first byte is sent. Another UploadRun for this file goes on from there.
     qint64 prepare();
     bool isAtService() const { return m_isAtService; }  // true: nothing is left to send or to report
 

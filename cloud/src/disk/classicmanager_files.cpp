@@ -319,7 +319,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // CloudDiskManager sends a move into the safe box by the safe box's client. This client refuses all batch tasks.
+    // CloudDiskManager can't move anything into the safe box: the safe box's client refuses all batch tasks.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

@@ -30,7 +30,7 @@ CloudDiskManager::CloudDiskManager()
                       .copiesAnywhere = true,
                       .storesWithDownloads = true,
                       .isOfDisk = true}) {
-    cloudFileStorageDir();  // creates the download folder, if one was chosen
+    cloudFileStorageDir();  // creates the folder for files that the user opens
 }
 
 CloudDiskManager::~CloudDiskManager() = default;

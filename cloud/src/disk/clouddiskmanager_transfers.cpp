@@ -82,7 +82,7 @@ qint64 CloudDiskManager::deleteUploadTaskEx(int id, int, bool, bool deleteRecord
 
 // ---- folders ----
 
-// If the family or group has a folder with this name, uses it: several people may upload into the same folder.
+// Uses an existing folder with this name: several people may upload into the same folder of a family or group.
 qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, bool) {
     constexpr int MostTries = 3, TakeWhatIsThere = 2, PhotoAlbum = 111;
     if (!folder || folder->getpsid().isEmpty())
@@ -90,7 +90,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     qint64 code = task::Failed;
     const Net client = getCloudNetEx(folder, code, NodesOwnType);
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the calling thread already has this run
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // this thread's run, or a new one for a host
     opCloudContentReq request;
     request.cloudID = folder->getbusinessRootSid();
     request.parentCatalogID = folder->getpsid();

@@ -136,8 +136,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
         noteFolder(*CloudDiskCache::instance(), *file);
-        // After an error, an older request may have created the file already. With uploadCompleteFailed, the service
-        // finds that file instead of creating a second one. Clear the error, because the answer may bring a new one.
+        // After an error, an older request may have created the file already. uploadCompleteFailed prevents a second
+        // file in a family album. Clear the error, because the answer may bring a new one.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }

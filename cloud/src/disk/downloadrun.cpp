@@ -115,7 +115,8 @@ qint64 DownloadRun::findAddress() {
     m_source = {m_file->size, m_file->getcontentHash(), m_file->getcontentHashAlgorithm(), m_file->getrevisionId()};
     m_url = QString::fromStdString(m_file->getDownloadUrl());
     // The record may have an address from getBatchDownloadFileUrls(). But a file that is downloaded in slices always
-    // gets a new one. So does a file whose hash isn't known, because the new answer may tell it.
+    // gets a new one. So does a file whose hash isn't known: the new answer may tell it. Without a hash, nobody would
+    // notice wrong bytes.
     const bool isKnown =
         !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
     const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");

@@ -193,7 +193,7 @@ NameInWork::~NameInWork() {
 
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired) {
-    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // the calling thread already has this run
+    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // this thread's run, or a new one for a host
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(nameOf(*folder, folder->getlocalPath()), isStopped);
     if (!name.isMine()) return task::StopRequested;

@@ -64,7 +64,7 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     qint64 code = search(fits, found);
     if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
         code = search(fits, found);
-    if (!found && isStopped()) return task::StopRequested;  // else the caller would send a new request
+    if (!found && isStopped()) return task::StopRequested;  // the stop may have cut the search short
     // If the service refuses the search, return no error: the caller's next request gets the refusal, too.
     if (task::isOfService(code) || task::isLasting(code)) return task::Ok;
     if (code != task::Ok) return code;

@@ -21,8 +21,8 @@ PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
     const QString account = store().accountOf(*task);
     const auto client = QSharedPointer<CloudMountPDSNet>::create(account);
-    if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds))
-        code = client->login();  // tasks of groups, families and the safe box fail: they aren't on this drive
+    // The types from GroupPds to SafeBoxPds belong to other spaces. A task with such a type gets no client.
+    if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) code = client->login();
     if (code != net::Success) {
         CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
         return {};

@@ -35,8 +35,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    // No run: the folder was made before, or another thread is making it, for example. So even if this returns
-    // 0, the folder may not exist yet. Only the task's sid tells that.
+    // No run: the folder was made before, or another thread is making it, for example. So even if this returns 0, the
+    // folder may not exist yet. Only the task's sid tells that.
     if (!run || !run->begin()) return int(code);
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))

@@ -257,8 +257,8 @@ public:
     // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned only when the
     // pause is over, except on the mounted drive.
     void askScan(const QString& folder);
-    // Begins a scan. Returns null if nobody has asked for one, or if the folder is being scanned, is paused, has ended
-    // or is behind a shut gate. isAsked: the caller itself asks for the scan.
+    // Begins a scan. Returns null if nobody has asked for one, or if the folder is being scanned, has ended, is
+    // behind a shut gate or, except on the mounted drive, is paused. isAsked: the caller itself asks for the scan.
     TaskScanPtr beginScan(const QString& folder, bool isAsked = false);
     TaskScanPtr scanOf(const QString& folder) const;     // the scan under way, or null
     TaskScanPtr scanAbove(const QString& folder) const;  // the scan of the top folder above, or of this top folder

@@ -73,7 +73,7 @@ public:
 
     // Tells whether requests still look for files to transfer. Until they have ended, the transfer lists are
     // incomplete. WaitsForLogin: a search was interrupted, for example because the local disk was full. It goes on
-    // after the next login, or when a façade is created.
+    // after the next login, or when the next façade is created.
     enum class Search { Over, WaitsForLogin, GoesOn };
     static Search searchOf(int accountId);
 

@@ -145,8 +145,8 @@ int ICloudBase::stopFinish(const QVector<int>& ids) {
     return 0;
 }
 
-// The number of running jobs of deleteUploadTask(). While there are any, deleteSetAside() does nothing. Otherwise both
-// would ask the service to delete the same uploads.
+// The number of running jobs of deleteUploadTask(). What they can't delete now, deleteSetAside() tries again later. It
+// does nothing while a job runs: both would ask the service to delete the same uploads.
 static std::atomic<int> deletions{0};
 
 int ICloudBase::deleteUploadTask(const QVector<int>& ids) {

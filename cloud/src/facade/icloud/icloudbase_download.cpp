@@ -384,7 +384,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
-        // The file's own id wouldn't lead to its account: finished files of the safe box are no longer in the tree.
+        // The file's own id can't be used: finished files of the safe box are no longer in the tree.
         if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
@@ -409,7 +409,7 @@ int ICloudBase::doDownload(int id) {
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
-    // Begin the request before taking the run. Then a "stop all" always ends at least one of the two, and the folder
+    // Begin the request before taking the run. Then a "stop all" that comes in between ends the request, and the folder
     // isn't downloaded.
     OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));

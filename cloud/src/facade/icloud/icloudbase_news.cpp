@@ -35,7 +35,7 @@ static QString changedFolder(const QSharedPointer<CloudFileBase>& node) {
 }
 
 int ICloudBase::pushH5LoadCurrentPage(int id) {
-    if (id == Tree::NoNode) return 0;  // no folder has changed
+    if (id == Tree::NoNode) return 0;
     return pushChangedFolder(tree().at(id), tree().accountId(id));
 }
 

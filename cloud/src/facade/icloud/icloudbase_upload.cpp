@@ -449,7 +449,7 @@ int ICloudBase::doUpload(int id) {
 // Scans a list entry whose local path is a folder. Either the folder couldn't be read before, or it has replaced a
 // file.
 int ICloudBase::scanAgain(const FilePtr& entry) {
-    // Begin the request before taking the run. Then a "stop all" always ends at least one of the two, and the folder
+    // Begin the request before taking the run. Then a "stop all" that comes in between ends the request, and the folder
     // isn't uploaded.
     UploadScan scan{nullptr, 0, OpenRequest(Direction::Up, newTaskLsid(), book().era(Direction::Up))};
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));

@@ -56,7 +56,7 @@ public:
     static void reach(const OpenScan& due, int node);
     // Calls add(), which adds these transfers, and returns its code. After a "pause all" the transfers are paused, too.
     int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
-    // Like replace(), for a scan that has no transfers to add. Does nothing if isWanted() is false.
+    // Like replace(), but for changes without new transfers. Does nothing if isWanted() is false.
     void goOn(const OpenScan& done, Scans& found);
 
 private:

@@ -14,7 +14,8 @@ class BulkCommands {
 public:
     enum Operation { PauseAll = 4, StartAll = 5 };
 
-    using Hold = std::function<std::shared_ptr<const void>()>;  // called for each job: makes logins and logouts wait
+    // Returns the session. Each job holds it while it runs, so that logins and logouts wait.
+    using Hold = std::function<std::shared_ptr<const void>()>;
     BulkCommands(std::function<void(int type, int operation)> run, Hold hold);
     ~BulkCommands();                            // waits for the running job
     bool end(std::chrono::milliseconds limit);  // drops waiting jobs and takes no new ones; false: a job still runs

@@ -108,8 +108,8 @@ Sessions& diskSessions() {
     return only;
 }
 
-// Carries out waiting clicks on "pause all" and "start all" first, but not if this thread already holds the session:
-// the clicks might wait for a login or logout that waits for this thread.
+// Carries out waiting clicks on "pause all" and "start all" first. A thread that already holds the session doesn't wait
+// for that, because a login or logout may be waiting for this thread.
 std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
                                                           const std::function<bool(const Session&)>& isMeant) {
     if (!diskSessions().isHeldByMe()) m_bulk->settle();
@@ -190,7 +190,7 @@ void ICloudDiskBase::bringTasksOf(const QString& account, int userId) {
     const int former = m_lastUserId.exchange(userId);
     m_userId = userId;
     const int shown = m_h5currentUserId;
-    if (shown == former || shown == Nobody) showPageOf(userId);  // else the host already shows another user's page
+    if (shown == former || shown == Nobody) showPageOf(userId);  // else the host has already set the page's user
     if (userId != former) setCurrentDirSid({});
     cache().refreshAccount(userId, account);
     CloudMountCache::instance()->refreshAccount(userId, account);

@@ -64,7 +64,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         return its.startable > 0 || (its.pausable > 0 && mustBeStarted(of, direction));
     };
     enableStartAll = canStart(book, sums) || canStart(mountedBook, mounted);
-    // Only the disk has a flag for "pause all". On the mounted drive, each upload is paused by itself.
+    // Only the disk has a gate for "pause all". On the mounted drive, each upload is paused by itself.
     const bool isPaused = isUpload && TaskQueueManager::instance()->isPauseUploadAll();
     enablePauseAll = mounted.pausable > 0 || (sums.pausable > 0 && !isPaused);
     for (int TaskBook::TopSums::*count :

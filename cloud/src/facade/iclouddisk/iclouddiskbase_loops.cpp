@@ -76,8 +76,8 @@ void ICloudDiskBase::init() {
                                    true);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
-    // Lets one loop for other tasks and one for scans run at once. The ConsumerManager would do that, too, but only
-    // after a second, which is too late for the user's first click.
+    // Lets one loop for other tasks and one for scans begin now. The ConsumerManager would do that, too, but only after
+    // a second, which is too late for the user's first click.
     for (const auto* loops : {&m_nonUpDownTaskProcess, &m_scanTaskProcess}) loops->front()->setPaused(false);
     startPacing();  // last, because it reads the lists of loops
 

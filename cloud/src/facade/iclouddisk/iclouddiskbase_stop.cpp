@@ -183,7 +183,7 @@ static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
 }
 
 // Removes the named tasks from the list of ended transfers. Returns those that can be deleted, and also all ended tasks
-// that no list showed before. Others have to stay, for example because a scan still needs them.
+// that no list showed before. The other named tasks have to stay, for example because a scan still needs them.
 static Tasks toBeCleared(const Tasks& named, By by) {
     Tasks kept, cleared = unlistedTasks();  // before the next line hides the named folders, too
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);

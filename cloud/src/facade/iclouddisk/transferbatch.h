@@ -1,6 +1,6 @@
 #pragma once
-// The uploads or the downloads that were requested, or loaded after a login, since their list was last empty. Stopped
-// ones are taken out. Elsewhere, "batch" only means the transfers of one request.
+// The uploads or the downloads that were requested, or loaded after a login, since their list was last empty. If the
+// user stops one on the disk, it is taken out. Elsewhere, "batch" only means the transfers of one request.
 //
 // The list shows the progress of all these transfers, including finished ones. An upload that is requested again is
 // found here. There may be thousands of tasks, so only forEach() goes through all. The owner guards the object by a

@@ -14,7 +14,7 @@ using AddressOf = int (ClassicManager::*)(CloudFileBasePtr node, QString& url);
 
 struct Jump {
     AskForAddress ask;
-    QString target = {};  // the page to open after a login; appended to the address from ask()
+    QString target = {};  // the page to open; appended to the address from ask(), which logs the user in
     std::function<void(int code)> whenRefused = {};
     const char* whenEmpty = nullptr;  // logged if ask() returns no address
 };

@@ -151,8 +151,8 @@ private:
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {
         CloudContentReqBase request = firstPage(*folder);
         QDateTime newest;  // change time of the latest file when the listing began
-        // Another thread calls take() for one page, while this one requests the next. The destructor waits for the
-        // other thread.
+        // Another thread calls take() for one page, while this one requests the next. The destructor of `taken` waits
+        // for the other thread.
         std::future<qint64> taken;
         for (bool isFirst = true;; isFirst = false) {
             Files page;

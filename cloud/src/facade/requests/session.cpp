@@ -137,8 +137,8 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
     };
     if (await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted())
         return true;
-    // If a thread has held the session all the time, calm() hasn't been called yet. If a newer login or logout has
-    // begun, that one will call its own calm().
+    // If a thread has held the session all the time, calm() hasn't been called yet. It isn't needed if a newer login or
+    // logout has begun.
     if (calm && !s.isOutdated(m_turn)) calm();
     return false;
 }

@@ -47,7 +47,7 @@ public:
     // - 0 after a success,
     // - 3 if it refuses; then result.errorText or `error` gets the reason,
     // - 4 if the drive is still busy (only unmountMirror()),
-    // - 5 if the command couldn't be sent.
+    // - 5 if there was no answer.
     int mountMirror(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);
     int unmountMirror(QString& error, int force);
 

@@ -89,7 +89,7 @@ bool activate(const QStringList& ids) {
 }
 
 // Returns true if the stored skin must be updated from the service's offer. As long as its pack isn't downloaded, a new
-// address for the pack is a change, too: the old address may have expired.
+// address for the pack is a change, too: the old address may have expired. An offer with isZipComplete has no pack.
 bool hasChanged(const ChangeSkinInfo& known, const ChangeSkinInfo& offer) {
     const bool isNewPack = known.skinUrl != offer.skinUrl || known.skinMd5 != offer.skinMd5;
     const bool isFirstPack = known.skinUrl.isEmpty() && !offer.skinUrl.isEmpty();

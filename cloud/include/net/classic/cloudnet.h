@@ -66,7 +66,7 @@ public:
     qint64 webLoginShareUrl(QString& address);
 
     qint64 docPreviewLoginReport(bool online);  // tells the service whether this client is running
-    // Gets a token that signs this computer in at a partner's service (NetConfigValues::partnerUrl).
+    // Gets a token for this computer from a partner's service (NetConfigValues::partnerUrl).
     static qint64 vorduna_GetToken(QString& token);
 
     // ---- encrypt or hash a text for the service (net/signature.h); return an empty text if that fails ----

@@ -164,7 +164,7 @@ protected:
     // Returns 0 for every answer that arrives, so the caller has to check what it says.
     qint64 cloudNetPost(const QString& url, const QString& body, const int& unused, QJsonObject& result);
     // Read an answer that the caller has fetched itself. Return 0 if it reports success. If the service has refused the
-    // token, the login is ended. url, body, responseHead and caller are only for the log.
+    // token, the login is ended. body, responseHead and caller are only for the log.
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
                               const QString& responseBody, QJsonDocument& document, const QString& caller);
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,

@@ -18,7 +18,7 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString lsid;            // of the transfer task
     // Matters only for family albums. With RenameAutomatically, a file in the album with the same name and content
     // counts as this upload. With any other value the album always gets a new file. getUploadFilePDSUrl() sets
-    // RenameAutomatically before another try, because the last one may have created the file already.
+    // RenameAutomatically before another try if the last one may have created the file already.
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;

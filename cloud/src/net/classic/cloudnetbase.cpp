@@ -146,8 +146,8 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     }
     const FileStamp stamp = fileStamp(path);
     getFileModifyTime(path.toStdWString().c_str(), response.fileModifyTime);
-    // Reading two large files at the same time slows a local disk down, so a large file needs a permit. A small one
-    // needs none: reading it takes less time than finding out on which disk it lies.
+    // Reading two large files at the same time slows a local disk down, so ask for a permit before reading a large one.
+    // A small one needs none: reading it takes less time than finding out on which disk it lies.
     constexpr qint64 SmallFile = 1024 * 1024;
     UploadHashPermitGuard permit;
     const qint64 refused = stamp.size > SmallFile ? permit.acquire(path, param.isStopped) : qint64(net::Success);

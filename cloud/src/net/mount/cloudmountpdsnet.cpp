@@ -77,7 +77,7 @@ bool wasWorkedThrough(const QJsonObject& data) {
            counts["consumedProcess"].toInt() == counts["totalProcess"].toInt();
 }
 
-// Not repeatable(): if only the answer was lost, another try would create a second file. Before MountUpload tries
+// Gets only one try: if only the answer was lost, another one would create a second file. Before MountUpload tries
 // again, it searches for the file.
 const Request CreateFile =
     Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create").needsData().translate(pds::translateRefusedUpload);

@@ -99,7 +99,8 @@ public:
 
     // These return what an earlier task has stored about a local folder. The first one prefers tasks of `batch`. The
     // second one only finds tasks that know the folder's id at the service. The record is never null; its id is -1 if
-    // there is no such task. The caller has to check the task: it may be a download, or belong to another account.
+    // there is no such task. The caller has to check the task: it may be a download or a file, or belong to another
+    // account.
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
 
@@ -181,8 +182,8 @@ public:
     // Queues a write, which runs after the next excTask() or in writeQueued(). Writes run in the order of queueing,
     // many in one transaction. What is left runs when the store is destroyed or the process ends.
     //
-    // A write that throws is undone. The other writes of its transaction are kept, but may run a second time. So if a
-    // write changes something in memory, it must do no harm to make this change twice.
+    // A write that throws is undone. The other writes of its transaction are kept, but may run several times. So if a
+    // write changes something in memory, it must do no harm to repeat this change.
     void addTask(std::function<void()> write);
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask() { deferred->handOver(); }

@@ -4,7 +4,7 @@
 // A write is a function that uses the store. add() queues it. handOver() lets the thread of AsyncTaskQueue run all
 // queued writes, in the order in which they were added.
 // - If a write throws, its changes are undone and the failure is logged. The other writes of its transaction are kept,
-//   but may run a second time.
+//   but may run several times.
 // - If the local disk has no room for a write, the writes before it are kept. This write and all later ones stay queued
 //   until the next handOver().
 // - If the database can't be opened although the disk has room, all writes are dropped, with a line in the log.

@@ -106,7 +106,7 @@ private:
 
     const int m_threadType;
     QAtomicInt m_paused{1};
-    bool m_hasNoResult = false;  // true: don't tell the host a result: it comes later, or the task was deleted
+    bool m_hasNoResult = false;  // true: the host gets no result now, because it comes later or the task was deleted
     bool m_isClassic = false;    // upload() has used the classic API
     Guarded<QString> m_currentTaskKey;
 };

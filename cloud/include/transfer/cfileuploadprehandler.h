@@ -11,7 +11,8 @@
 
 class CLOUD_API CFileUploadPreHandler {
 public:
-    // If the file is a placeholder, waits until the host has fetched its content. Returns 1 if that fails, or else 0.
+    // If the file is a placeholder in the sync folder, waits until the host has fetched its content. Returns 1 if that
+    // fails, or else 0.
     qint64 preProcessUploadFile(QString localPath, QString lsid);
     bool DownloadCloudFile(QString localPath, QString lsid);
     bool isInCurrentSyncDir(QString path);

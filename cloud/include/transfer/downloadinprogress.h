@@ -45,8 +45,9 @@ public:
     ~DownloadInProgress();
     // Sets the test that tells which local files this download may replace. Without a test it replaces none.
     //
-    // To replace a file, the partial file exchanges names with it, and then the old file is deleted. If the process is
-    // killed in between, the old file keeps the partial file's name. For such a file, the test gets an empty path.
+    // To replace a file, the partial file usually exchanges names with it, and then the old file is deleted. If the
+    // process is killed in between, the old file keeps the partial file's name. For such a file, the test gets an empty
+    // path.
     using Replaceable = std::function<bool(const QString& path, const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 

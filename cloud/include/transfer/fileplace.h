@@ -26,6 +26,7 @@ struct FilePlace {
 // - MoveFailed: the partial file is complete, so only this step has to be tried again.
 // - DiskWriteFailed: everything has to be downloaded again.
 // - StopRequested: the user has stopped the download, and the partial file was deleted.
+// - Failed: the partial file is no longer in its place.
 // - FileInUse, NoRoomForFile: the content was still in memory (DownloadInProgress::takeWhole()) and can't be written.
 struct CheckedFile {
     DownloadInProgress* file;

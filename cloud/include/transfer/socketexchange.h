@@ -106,7 +106,7 @@ protected:
     // Ends the attempt after a failed write. Reads first, because the server may have sent the reason before it closed
     // the connection.
     void closeAfterWriting();
-    void keepConnection() { isSpent = false; }  // call it when the whole answer has been read
+    void keepConnection() { isSpent = false; }  // call it if a successful exchange reads the whole answer
     void finish(int result);                    // reports the outcome; only the first call counts
 
     Connection& connection() { return *link; }
@@ -170,7 +170,7 @@ private:
     qint64 unsentAtTick = 0;
 
     bool isReused = false;  // True if an earlier exchange has used this connection
-    bool isSpent = true;    // True while some of the answer is unread: no other exchange can use the connection yet
+    bool isSpent = true;    // False after keepConnection(): the next exchange may use the connection, too
     QByteArray headText;
     bool isHeadRead = false;
     std::unique_ptr<AnswerHead> head;

@@ -14,9 +14,9 @@ public:
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
                     bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 
-    // Sets a callback that writes addresses into the queue's parts. With force == false it adds some, because few
-    // waiting parts have one. With force == true it replaces all, because they have expired. It returns 0, or the code
-    // that ends the run. It may take long.
+    // Sets a callback that writes addresses into some of the queue's parts. It is called again when few waiting parts
+    // have one. With force == true it first removes all old addresses, because they have expired. It returns 0, or the
+    // code that ends the run. It may take long.
     void setFetchUrlCallback(std::function<qint64(bool force)> callback) { m_fetchUrlCallback = std::move(callback); }
     // For queues whose parts all have an address from the start: sets a callback that renews expired addresses.
     void setRefreshUrlCallback(std::function<qint64()> callback) { m_refreshUrlCallback = std::move(callback); }

@@ -20,7 +20,8 @@ static void recordAll(const Files& tasks, const char* stage) {
 }
 
 // Returns whether one request can get the download addresses of this file and of others. Only the personal disk and the
-// safe box have such a request. A large file gets its address right before it begins: it could expire while it waits.
+// safe box have such a request. A large file gets its address right before its download begins. Otherwise the address
+// could expire while the file waits.
 static bool isAskedForWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) &&

@@ -19,7 +19,8 @@ namespace {
 
 // How many arrived files may wait for their final names. Many of them are still in memory, and all are opened at once.
 constexpr int MostWaiting = 100;
-// If more are waiting, the thread of a download names up to this many of them together with its own file.
+// If more are waiting, the thread of a download names up to this many of them together with its own file. Many threads
+// can do so at once, and must not open too many files.
 constexpr int MostOfHelper = 25;
 constexpr int MostTries = 3;
 

@@ -80,7 +80,7 @@ private:
     }
 
     // Replaces the old file, unless somebody has changed it since `old` was read. replaceFile() usually renames the old
-    // file before the test, but that doesn't count as a change: a stamp doesn't depend on the name.
+    // file before the test. That doesn't count as a change, because the comparison of stamps leaves out changedNs.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&

@@ -13,7 +13,8 @@ namespace idleconnections {
 namespace {
 using Clock = std::chrono::steady_clock;
 
-// An unused connection is kept for about this time. Most servers keep it longer, so it usually still works.
+// An unused connection is kept for this time, or up to twice as long. Most servers keep it longer, so it usually still
+// works.
 std::atomic<std::chrono::milliseconds> keepTime{std::chrono::seconds(10)};
 
 struct Kept {

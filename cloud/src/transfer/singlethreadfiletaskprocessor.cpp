@@ -43,8 +43,8 @@ std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() { return lasting<
 
 using Write = std::unique_ptr<FileWriteRunnable>;
 
-// Ends a write: gives its buffer back and tells the download the result. If the queue had a job here instead of bytes,
-// only deletes the job, if its autoDelete() is true.
+// Ends a write: gives its buffer back and tells the download the result. A job has no buffer and no download, so it is
+// only deleted, unless its autoDelete() is false.
 void settle(Write write, FileDownloader::Written result) {
     if (QRunnable* const task = write->task) {
         if (task->autoDelete()) delete task;

@@ -12,8 +12,8 @@ namespace {
 // - created(): writes the service's answer into the record of the request. If this is the task's own record, the answer
 //   is also stored in the database. The library's own requests use copies of records; their callers store the answer.
 // - hashing(): shows in the task that its file is being hashed.
-// - announcing(): stores the files' hashes before the service is asked to create the files, because the process may end
-//   before the answer arrives.
+// - announcing(): stores the files' hashes before the service is asked to create the files, because the answer may get
+//   lost.
 class UploadsOfCache : public UploadTasks {
     void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {
         if (!CloudDiskPDSManager::instance()->keepCreated(file, facts)) UploadTasks::created(file, facts);

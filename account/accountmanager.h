@@ -13,7 +13,7 @@
 
 enum class LoginKind {
     SignIn,        // the user logs in: the account becomes the current one
-    WithPassword,  // with a password, but without signsIn: the account becomes the current one only if there is none
+    WithPassword,  // with a password, but without signsIn: becomes the current account only if there is none
     Repeated,      // by the library, with the remembered password; ignored if the account isn't known any more
 };
 
@@ -39,8 +39,8 @@ public:
     // Ends a login whose token the service has refused; a newer login isn't touched. Returns true only to the first
     // caller, so that the host is told once. During a logout, it always returns false.
     bool endLogin(const QString& account, quint64 loginId);
-    // After endLogin(), the library tries to log in again by itself. Call this if that fails. Returns true only to the
-    // first caller, who then tells the host that the user must log in.
+    // After endLogin(), the library tries to log in again by itself. Call this if only the user can do that. Returns
+    // true only to the first caller, who then tells the host.
     bool takeExpiry(const QString& account);
     // Call beginLogout() before the request that logs the user out at the service, and endLogout() after it.
     // beginLogout() forgets the password, so the library can't log in again by itself. If the login expires before
@@ -95,7 +95,7 @@ public:
     // the library can't log it in again.
     bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
     // Returns the session of the safe box. If none is known, as after a restart, returns `kept`, the session that a
-    // transfer has stored. But if the account has logged out since the restart, returns an empty text then.
+    // transfer has stored. But `kept` isn't used any more once the account has logged out in this process.
     QString safeBoxSession(const QString& account, const QString& kept = {}) const;
 
 protected:
@@ -117,8 +117,8 @@ private:
     // one wins, even if the service answers an earlier one later.
     quint64 beginAction();
     // Stores a login. Facts that it lacks are filled in from the account's login before it. `action` is the login's
-    // number from beginAction(). Returns false and stores nothing if the login is outdated, for
-    // example because the account has logged out since.
+    // number from beginAction(). Returns false and stores nothing if the login is outdated, for example because the
+    // account has logged out since.
     bool storeLogin(Known& login, LoginKind kind, quint64 action);
     bool isOutdated(const AccountLogin::AccountData& login, LoginKind kind, quint64 action) const;
     QString passwordOf(const QString& account) const;

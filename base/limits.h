@@ -4,8 +4,8 @@
 
 namespace limits {
 
-// How many downloads an account's list may contain, and how many uploads. Finished ones don't count. With the highest
-// VIP level, twice as many uploads are allowed.
+// How many downloads an account's list may contain, and how many uploads. Finished transfers and failed uploads don't
+// count. With the highest VIP level, twice as many uploads are allowed.
 constexpr int MostTransfers = 50000;
 constexpr int HighestVipLevel = 3;
 constexpr int mostUploads(int vipLevel) { return vipLevel == HighestVipLevel ? 2 * MostTransfers : MostTransfers; }

@@ -6,8 +6,8 @@
 
 class NamelessFile {
 public:
-    explicit NamelessFile(
-        const QString& folder);  // creates a file in the folder, with the usual permissions of new files there
+    // Creates a file in the folder, with the usual permissions of new files there.
+    explicit NamelessFile(const QString& folder);
     ~NamelessFile();
     Q_DISABLE_COPY(NamelessFile)
 

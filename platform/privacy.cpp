@@ -284,7 +284,7 @@ void makeLike(const QFile& file, const QString& replaced) {
     bool isLike = ours.st_gid == theirs.st_gid || fchown(file.handle(), uid_t(-1), theirs.st_gid) == 0;
     QByteArray list(int(qMax<ssize_t>(getxattr(name.constData(), List, nullptr, 0), 0)), 0);
     if (list.isEmpty())
-        fremovexattr(file.handle(), List);  // the new file may have got such rights from its folder
+        fremovexattr(file.handle(), List);  // the new file may have got a list from its folder
     else
         isLike = isLike && getxattr(name.constData(), List, list.data(), size_t(list.size())) == list.size() &&
                  fsetxattr(file.handle(), List, list.constData(), size_t(list.size()), 0) == 0;

@@ -19,8 +19,8 @@
 template <class Item>
 class Together {
 public:
-    // Returns when this thread or another one has called serve() with a list that contains this item. Throws what that
-    // call has thrown. No lock is held during serve().
+    // Returns when serve() has run with a list that contains this item, on this thread or on another one. Throws what
+    // serve() has thrown. No lock is held meanwhile.
     template <class Serve>
     void add(Item item, Serve serve) {
         std::exception_ptr thrown;

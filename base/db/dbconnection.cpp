@@ -368,7 +368,8 @@ bool DbConnection::begin() {
     lock();
     if (levels == 0) {
         // When disk space is scarce, makes room before the transaction begins. If the transaction found the disk full,
-        // it would be lost, and not every caller can repeat it. A short log stays, because emptying it takes long.
+        // it would be lost, and not every caller can repeat it. A short log stays: emptying it before each transaction
+        // would take too long.
         if (isRoomScarce() && logPages > usedLogPages) makeRoom();
         // IMMEDIATE: waits here if another process is writing. Otherwise a write after a read could be refused.
         if (!opened || !execute("BEGIN IMMEDIATE")) {

@@ -84,8 +84,8 @@ private:
     static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);
     // Runs a single statement, and keeps it prepared for the next time. Further statements in the text are ignored.
     bool execute(const char* statement);
-    // True if the open transaction can't be committed any more, for example on a full disk. SQLite may have
-    // undone all of it or a part. So later statements must fail, too: they would be committed without the rest.
+    // True if the open transaction can't be committed any more, for example on a full disk. SQLite may have undone all
+    // of it or a part. So later statements must fail, too. Otherwise they would be committed without that part.
     bool isLost() const;
     bool fails(const char* what, int code);
     // `code` is the result of a statement that has failed. If the disk was full and no transaction is open, calls

@@ -135,9 +135,9 @@ bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     return true;
 }
 
-// Copies a table from its first row on, and continues behind each damaged part. If finding the next readable row takes
-// too long or fails, copies the rest backwards, from the last row to the damage. Returns false if the new file has no
-// room.
+// Copies a table from its first row on, and continues behind each damaged part. If the time is up, or no readable row
+// is found behind the damage, copies the rest backwards, from the last row to the damage. Returns false if the new file
+// has no room.
 bool copyTable(File& from, File& to, const QString& table, const QDeadlineTimer& patience) {
     sqlite3_int64 place = 0;
     Copied copied = copyRows(from, to, table, "ASC", place);

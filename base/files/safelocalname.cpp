@@ -8,8 +8,8 @@ namespace {
 constexpr int longestNameBytes = 255;  // the limit of the usual file systems, in UTF-8
 constexpr int longestSuffix = 16;
 
-// These replace a slash, a NUL character or a dot in a name. They look alike, but have no special meaning for the file
-// system.
+// These replace slashes and NUL characters in a name, and the last dot of the names "." and "..". They look alike, but
+// have no special meaning for the file system.
 constexpr QChar WideSlash(0xFF0F), PictureOfNul(0x2400), WideDot(0xFF0E);
 
 QString cutToBytes(QString text, int bytes) {

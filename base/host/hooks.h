@@ -19,9 +19,9 @@ struct CLOUD_API HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
-    // These two tell how a transfer of the disk has ended, if it was requested with a notifyFlag above 0. For a folder,
-    // success only means that it exists: its files may still be on their way. They don't tell how transfers of the
-    // mounted drive and the classic tree have ended.
+    // These two tell how a transfer of the disk has ended, or that it was paused, if the request had a notifyFlag above
+    // 0. For a folder, success only means that it exists: its files may still be on their way. The hooks don't tell how
+    // transfers of the mounted drive and the classic tree have ended.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>

@@ -3,7 +3,7 @@
 // has set.
 //
 // All requests and transfers ask this class. Any thread may call any member. The environment's proxy for a server is
-// remembered until ResetProxyCache() is called, for example after a proxy error. Connections to localhost never use a
+// remembered; ResetProxyCache() forgets it, for example after a proxy error. Connections to localhost never use a
 // proxy. The proxy's password is kept in memory only.
 #include <QHash>
 #include <QMutex>

@@ -38,7 +38,7 @@ public:
     using Collector = std::function<void(const char* data, qint64 size)>;
 
     static constexpr int RangeIgnored = 1;
-    static constexpr int DeviceNotWritten = result::DiskWriteFailed;  // the local disk may be full
+    static constexpr int DeviceNotWritten = result::DiskWriteFailed;  // local disk full, or device not writable
     static constexpr int LocalFileUnreadable = 202073592;
 
     explicit FileHttp(const QString& url = {}, bool = false);

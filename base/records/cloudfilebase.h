@@ -45,7 +45,7 @@ struct CLOUD_API CloudFileNumbers {
     // An error code of the service or the library; 0: no error.
     AtomicInt64 error{0};
     // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: it wasn't
-    // asked, or nobody knows whether it was.
+    // asked, or what it has created no longer belongs to this task.
     AtomicInt64 askedAt{0};
 };
 

@@ -27,7 +27,7 @@ bool isLasting(qint64 code);
 // True if the service no longer knows an upload. Only for codes that answer a request about that upload.
 bool isForgottenUpload(qint64 code);
 // True if the service has refused the request for another reason than the login. Exceptions: codes of the classic API
-// below 1000000 give false, and some codes of this library for names and paths give true, such as LocalPathTooLong.
+// below 1000000 give false, and some codes of this library give true, such as LocalPathTooLong.
 bool isOfService(qint64 code);
 
 // True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next

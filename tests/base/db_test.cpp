@@ -596,7 +596,7 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     system->xSetSystemCall(system, "mmap", nullptr);
 }
 
-// On btrfs (`movesChanges`) the database has no log. Each transaction creates a file instead, which needs a free file
+// On btrfs (`movesChanges`) the database has no log. Each transaction opens a journal instead, which needs a free file
 // descriptor.
 TEST_F(Db, WhatHasFoundNoFreeFileIsLostAsAWhole) {
     movesChanges = true;

@@ -120,7 +120,7 @@ TEST(TurnsTest, OneWhoseWorkThrewComesAgainAndAClosedLineStays) {
     EXPECT_EQ(turns.take(), QString());
 }
 
-// Keys come and go at random. Each must be worked on once, and always as many at a time as there are places.
+// Keys come and go at random. Each must be worked on once, and no place may stay free while a waiting key can use it.
 TEST(TurnsTest, NobodyWaitsWhileThereIsAPlaceForHim) {
     constexpr int Keys = 3000;
     std::mutex mutex;

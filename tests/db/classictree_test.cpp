@@ -169,8 +169,8 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
     AccountNetConfig::instance()->set({});
 }
 
-// Two stores use one database file. Both define indexes called "idxSidPid", "idxPid" and "idxUpdateTime". A file can
-// have only one index of each name, but every search must find one.
+// Two stores use one database file, and both need an index called "idxSidPid". A file can have only one index of this
+// name, so the second store has to call its own differently.
 TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
     const QString searches[] = {"CloudFile WHERE sid='a'",          "CloudFile WHERE pid=1",
                                 "CloudFile WHERE realDownloadId=1", "CloudFile WHERE MD5='a'",

@@ -22,7 +22,7 @@ protected:
     static void close() { Singleton<CloudDiskDb>::destroy(); }
     static bool waitForWrites() { return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30)); }
 
-    // A second store for the database file of db().
+    // A second store for a database file, by default for that of db().
     struct File : DbBase {
         File(const QString& name = "clouddb", const QString& folder = "..")
             : DbBase(name, AccountNetConfig::instance()->values().databasePassword, folder) {}

@@ -100,7 +100,7 @@ TEST_F(Tasks, ChangesReachTheNamedColumnsOnly) {
     EXPECT_TRUE(db().modify(id, CloudDiskDb::taskStartTime, time));
     EXPECT_TRUE(db().modify("a", CloudDiskDb::sid, "it's"));
     EXPECT_TRUE(db().modify("a", {{CloudDiskDb::pid, 5}, {CloudDiskDb::pid, 6}}));
-    // An indexed column isn't written if it has the value already. But if it is named twice, the last value must count.
+    // If a column is named twice, the last value counts. In the second round, the row has this value already.
     for (int i = 0; i < 2; ++i)
         EXPECT_TRUE(db().modify("a", {{CloudDiskDb::seqNo, "earlier"}, {CloudDiskDb::seqNo, "later"}}));
     EXPECT_TRUE(db().modify("nobody", CloudDiskDb::pid, 7));

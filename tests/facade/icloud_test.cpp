@@ -249,7 +249,7 @@ TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
     EXPECT_EQ(localTree(path("down/there")), localTree(path("up/a")));
 }
 
-// The service doesn't answer when a folder is listed. Without the stop, the request would wait for minutes.
+// The service doesn't answer when a folder is created or listed. Without the stop, the request would wait for minutes.
 TEST_F(ClassicFacade, AStopEndsWhatNobodyAnswers) {
     service.put("there/f", "text");
     put("up/a/f", "text");
@@ -1129,8 +1129,8 @@ TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     EXPECT_LE(service.tree().size(), Files + 2u);
 }
 
-// A folder is uploaded a second time. Meanwhile another client may have renamed, moved or deleted the first copy at the
-// service, but the tree still knows it under the old name.
+// A folder is uploaded a second time. Another client may have renamed, moved or deleted the first copy at the service,
+// but the classic tree still shows it at its old place.
 TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne) {
     constexpr int Folders = 20;
     const auto other = ServiceTest::classic();
@@ -1262,7 +1262,7 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     }
 }
 
-// The folder contains only empty folders, so no file's upload would make it again.
+// There are no files in the folder, so no file's upload would make it again.
 TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDeleted) {
     for (int i = 0; i < 5; i++) QDir().mkpath(path(QString("up/a/%1/empty").arg(i)));
     std::atomic<int> left{-1};
@@ -1297,7 +1297,7 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
 }
 
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
-    // Most tests have no pauses between tries. Here they give the second request time to come before the upload ends.
+    // Most tests skip the library's pauses. This one keeps them, half as long as for a user.
     NetClient::setPausePercent(50);
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
     const auto isSent = [&] {

@@ -126,8 +126,8 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     transfers.letGo();
 }
 
-// A logout waits until a "start all" is carried out. Meanwhile the host may log in again, even in a hook that this
-// command calls. Then the logout mustn't leave the gates shut.
+// A logout first waits a moment for a "start all" that is being carried out. Meanwhile the host may log in again, even
+// in a hook that this command calls. Then the logout mustn't leave the gates shut.
 TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
     std::future<int> logout;
     std::atomic<bool> hasLoggedIn{false};
@@ -337,8 +337,8 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Requests and logins wait until a "pause all" is carried out. Another user logs in while requests of the former user
-// wait. Then these requests must be refused.
+// A login first waits up to two seconds for a "pause all" that is being carried out. Meanwhile requests of the former
+// user may come, which wait, too. They must be refused.
 TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     enum { Uploads = 1, PauseAll = 4 };
     const int first = user();

@@ -157,8 +157,8 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    // Commands for all tasks are carried out in order. So when this one has paused "witness", the "pause all" for
-    // uploads is over, too.
+    // Clicks for all tasks are carried out in order. So when this one has paused "witness", the "pause all" for uploads
+    // can't come any more: the start has cancelled it.
     click(PauseAll, {}, Downloads);
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
@@ -427,7 +427,8 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
-    // Wait for the end of the folder's own run, which would put the folder back into the list after the click below.
+    // Wait for the end of the folder's own run. Otherwise it could put the folder back into the finished list after the
+    // click below.
     ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);

@@ -79,8 +79,8 @@ protected:
         startPeer(process, "ClassicProcess.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
         ASSERT_TRUE(process.waitForStarted());
     }
-    // Kills a process when the service has got this many requests, but hasn't carried out the last one. Then a second
-    // process has to finish the transfer.
+    // Kills a process when the service has got this many requests for `path`, but hasn't carried out the last one. Then
+    // a second process has to finish the transfer.
     void killAndGoOn(int request, QJsonObject order, const char* path = "/ICatalog") {
         const QString data = dir.filePath(QString("data%1").arg(++m_runs));
         QDir().mkpath(data);

@@ -500,8 +500,9 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// Writing to an encrypted container changes nothing but the file's change time (ctime). A backup that links a file
-// changes that, too. The service must get the written file again, but no second copy of the linked one.
+// An encrypted container keeps its size and date when it is written. Only its ctime tells of that, but a backup that
+// links a file changes the ctime, too. The service must get the written file again, but no second copy of the linked
+// one.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     const QStringList names{"a/written", "a/linked"};
     for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());

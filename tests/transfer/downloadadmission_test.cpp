@@ -67,7 +67,7 @@ TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
     EXPECT_EQ(released, 32'000);
 }
 
-// A hard disk gets up to five downloads at a time. Beyond that, a small file may start if no other small file is being
+// Here the hard disk takes five downloads at a time. Beyond that, a small file may start if no other small one is being
 // downloaded. The same goes for large files.
 TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInTheirTurn) {
     const QTemporaryDir folder;

@@ -2,7 +2,7 @@
 // Replaces system functions, so that a test can count their calls or let them fail.
 #include <atomic>
 
-extern std::atomic<int> failingSyncs;  // how many of the next files can't be written to the disk
+extern std::atomic<int> failingSyncs;  // how many of the next calls report that a file's bytes are lost
 // isDiskLocal: files seem to lie on a local disk, not on a network disk. failsAtOnce: syncfs() fails, which writes all
 // files to the disk together. writtenAtOnce: how often syncfs() was called.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;

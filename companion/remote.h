@@ -19,7 +19,7 @@ public:
     void say(const QByteArray& word, const QByteArray& answer) const { meet({word, Manner::Says, answer}); }
     void fallSilent(const QByteArray& word = {}) const { meet({word, Manner::IsSilent}); }
 
-    // Lets the companion send a message to the host. Returns the host's answer, or null after patienceMs without one.
+    // Lets the companion send a message to the host. Returns the host's answer, or null if none comes in patienceMs.
     QByteArray push(const QByteArray& word, const QByteArray& body, int patienceMs = 60000) const;
     QByteArray push(const QByteArray& word, const QJsonObject& body) const;
 

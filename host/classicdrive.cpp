@@ -9,7 +9,7 @@
 
 ClassicDrive::Item ClassicDrive::root() const {
     const Item root = PersonalDrive::root();
-    // The root's id in the classic API. makeFolder() uses the PDS API, which accepts this id as well.
+    // The root's id in the classic API. makeFolder() uses the PDS API, whose client replaces this id by "/".
     root->setsid("00019700101000000001");
     return root;
 }

@@ -6,8 +6,8 @@
 
 namespace {
 constexpr int PageSize = 100;
-// Type of the music folder that the library adds to a family's listing. list() removes it, because it doesn't exist at
-// the service.
+// Type of the music folder that the library adds to a family's listing. The service doesn't list such a folder, so
+// list() removes it.
 constexpr int FamilyMusic = 113;
 enum ServiceTask { CopyTask = 1, MoveTask = 3 };
 }  // namespace

@@ -30,12 +30,12 @@ public:
     virtual QVector<Task> partsOf(const Task& task) const { return {task}; }
     // Returns the tasks that may tell why `task` has failed.
     virtual QVector<Task> reasonsOf(const Task& task) const { return partsOf(task); }
-    virtual bool isRead(const Task&) const { return true; }  // false for a folder that still has to be scanned
+    virtual bool isRead(const Task&) const { return true; }  // false until the scan of a folder has ended
     virtual qint64 sizeOf(const Task& task) const { return task->size; }
 
     // Returns whether the task has failed. On the disk this includes a folder that has ended with failed files in it.
     static bool hasFailed(const Task& task);
-    static bool isLeft(const Task& task);  // it hasn't ended, or is a folder that still has to be scanned
+    static bool isLeft(const Task& task);  // it hasn't ended, or is a folder whose scan hasn't ended
 };
 
 // The tasks of all keepers together.
@@ -44,7 +44,7 @@ using Task = TaskKeeper::Task;
 
 bool is(task::State state, const Task& task);
 // The state of a task and its parts (TaskKeeper::partsOf()).
-// - isMoving: one of them waits, runs or is pausing, or is a folder that still has to be scanned.
+// - isMoving: one of them waits, runs or is pausing, or is a folder whose scan hasn't ended.
 // - isHeld: one is paused or has failed.
 // - hasFailed: one has failed.
 struct Standing {

@@ -24,7 +24,7 @@ QString stateText(const QJsonObject& row) {
 }
 
 // Returns the speed that the library tells its pages, such as "1.20MB/s". If no bytes are being transferred, the
-// library tells "0Byte/s", or a word for "uploading". Then this returns an empty text.
+// library tells "0Byte/s", a word such as "uploading", or nothing. Then this returns an empty text.
 QString speedText(const QJsonObject& object, const char* key) {
     const QString text = object[key].toString();
     return !text.isEmpty() && text[0].isDigit() && !text.startsWith("0B") ? text : QString();

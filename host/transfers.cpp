@@ -235,10 +235,10 @@ QStringList Transfers::adviceOnMissing() {
     QStringList advice;
     for (const Task& task : tasks::all()) {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
-        // The same command can't help with a file that the user has typed if the file doesn't exist any more, or if the
-        // service refuses its name.
+        // The same command can't help with a file that the user has typed if the file doesn't exist any more, or needs
+        // another name.
         const bool isTyped = !folderOf(task);
-        const bool isMade = !task->getsid().isEmpty();  // a folder that exists: a file in it has the refused name
+        const bool isMade = !task->getsid().isEmpty();  // a folder in the cloud: a file in it has the refused name
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))

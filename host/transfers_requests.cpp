@@ -74,8 +74,8 @@ void Transfers::await(const std::function<int()>& request, const QString& about,
     require(code, about);
 }
 
-// Ends the process after Ctrl+C during a request. Doesn't wait for the request's thread, which may still be waiting for
-// the service.
+// Ends the process if a signal, such as Ctrl+C, comes during a request. Doesn't wait for the request's thread, which
+// may still be waiting for the service.
 void Transfers::leaveRequest(bool isOfLibrary) {
     endProcessWork();
     watch(findMade());

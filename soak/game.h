@@ -118,7 +118,7 @@ private:
     static QString accountName(int account);
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
-    static QString store(const Wish& wish);   // the folder at the service with the wish's files
+    static QString store(const Wish& wish);   // for downloads: the folder at the service with the files
     QJsonObject command(const Space& space);  // what all requests to this space have in common
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);

@@ -305,8 +305,8 @@ void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
                         differences.mid(0, 10).join('\n'));
 }
 
-// After a refused request each item has arrived complete, can be stopped in a list, or is missing. If the disk façade
-// has returned StopRequested, it must also have told the host of the missing items.
+// After a refused request each item has arrived complete, can be stopped in a list, or is missing. If a request for the
+// disk has returned StopRequested, the library must also have told the host of the missing items.
 void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     const Wish& wish = *order.wish;
     const QJsonArray held = awaitEnd(order);

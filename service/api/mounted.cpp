@@ -1,5 +1,5 @@
-// Requests for the mounted drive. Clients send them to the address of the module "mount". An account only has the drive
-// after a client has switched it on.
+// Requests for the mounted drive, which has an address of its own: that of the module "mount". An account only has the
+// drive after a client has switched it on.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"
 
@@ -41,8 +41,7 @@ QJsonValue hashAlgorithm(JsonCall& call) {
     return QJsonObject{{"hashName", call.account.details.mountHashAlgorithm}};
 }
 
-// Returns a token with which the account can sign in to another service. The request carries no login, but has the
-// account's name in its body.
+// Returns a token with which an account can sign in to another service. The request's body names the account.
 QByteArray specialToken(Backend& backend, const QDomElement& root) {
     const QString account = root.firstChildElement("account").text();
     if (!backend.accounts.find(account)) throw Refusal{Problem::NotFound, "there is no such account"};

@@ -195,7 +195,7 @@ QJsonValue uploadedParts(JsonCall& call) {
 }
 
 QJsonObject completeOne(const JsonCall& call) {
-    // A client that got no answer repeats the request. The file is complete then, and only has to be described.
+    // A client that got no answer repeats the request. If the file is complete already, it only has to be described.
     if (const auto before = call.backend.uploads.finished(call.text("uploadId")))
         if (before->fileId == call.text("fileId")) return describe(call, spaceOf(call).get(before->fileId));
 

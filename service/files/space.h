@@ -37,9 +37,11 @@ struct Node {
 
 // What happens if the folder already has something with the name of a new file or folder.
 enum class Conflict {
-    Refuse,   // nothing is added; the caller gets the existing one
-    Rename,   // the new one gets a number in its name
-    Replace,  // an existing file gets the new content, and the old one becomes a revision; a folder gets a number
+    Refuse,  // nothing is added; the caller gets the existing one
+    Rename,  // the new one gets a number in its name
+    // An existing file gets the new file's content, and its old content becomes a revision. If either is a folder, this
+    // does the same as Rename.
+    Replace,
 };
 
 struct Added {

@@ -563,7 +563,7 @@ TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     const auto child = make(root->getlsid(), file);
     EXPECT_NE(child, alone);
     EXPECT_EQ(make(root->getlsid(), file), child);
-    cache().deleteCacheByPath(child);  // hides the task from searches by path, but the file must get no second task
+    cache().deleteCacheByPath(child);  // hides the task from searches by path, but makeUploadNode() must still find it
     EXPECT_EQ(make(root->getlsid(), file), child);
     EXPECT_EQ(cache().book().children(root->getlsid()), TaskBook::Tasks{child});
 }

@@ -1,6 +1,6 @@
 #pragma once
-// A task store for tests, of the shape Flat or Files (cache/taskstore.h). It has no table, but keeps the status
-// of each row in memory. A task's key is the number of its row.
+// A task store for tests, of the shape Flat or Files (cache/taskstore.h). It has no table, but keeps the status of each
+// row in memory. A task's key is the number of its row.
 #include <gtest/gtest.h>
 
 #include "cache/taskstore.h"
@@ -13,7 +13,7 @@ public:
     QString add(const CloudFileBasePtr& task, Era era = {}) {
         return addFlat({task}, era).isEmpty() ? QString() : task->getlsid();
     }
-    void check() {  // only while no task runs, because "running" is written later
+    void check() {  // call it only while no task runs, because "running" is written later
         book().check();
         EXPECT_EQ(book().all().size(), statuses.size()) << "a task without a row, or a row without a task";
         for (const auto& task : book().all()) {

@@ -436,8 +436,8 @@ TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     }
 }
 
-// The classic API downloads large files of the personal disk without slices, but with as many tries as if they had
-// slices.
+// The classic API downloads files of the personal disk without slices. Large files still get more tries than small
+// ones.
 TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
     for (const bool isLarge : {false, true}) {
         const qint64 size = isLarge ? defaultDownloadSliceSize : defaultDownloadSliceSize - 1;

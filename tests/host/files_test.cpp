@@ -412,8 +412,8 @@ TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
     EXPECT_GT(listingsAfter, 0);
 }
 
-// The library returns from a request for a folder only when all folders in it are listed. This may take long, and
-// Ctrl+C must work meanwhile.
+// On the mounted drive, the library returns from a request for a folder only when all folders in it are listed. This
+// may take long, and Ctrl+C must work meanwhile.
 TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     for (int i = 0; i < 3; ++i) service.mounted().put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("back"));

@@ -214,8 +214,8 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     EXPECT_EQ(service.mounted().tree().size(), 9u);
 }
 
-// A copied or unpacked file may have a change time before its creation. Then the change time must be sent as the
-// creation time, too.
+// A copied or unpacked file may have a change time before its creation. The service refuses such times. So the creation
+// time must be sent as the change time, too.
 TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
     const auto task = addUpload(put("old", "text"));
     QFile file(task->getlocalPath());
@@ -487,7 +487,7 @@ TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     QDir(dir.path()).mkpath("up");
     const int folder = addUpload(dir.filePath("up"))->id, file = addUpload(put("a", "text"))->id,
               running = addUpload(put("b", "text"))->id;
-    for (const bool isOfLogin : {false, true}) {  // true: after a login, which loads the tasks anew
+    for (const bool isOfLogin : {false, true}) {  // true: after a login, which loads the tasks again
         SCOPED_TRACE(isOfLogin);
         if (isOfLogin) cache().refreshAccount(User, Cloud::Account);
         queues.setUploadStopped(true);

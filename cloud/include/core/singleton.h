@@ -36,7 +36,7 @@ protected:
     Singleton() = default;
     ~Singleton() = default;
 
-    static int lockForCreation() { return 0; }  // T can have its own, see above; by default it locks nothing
+    static int lockForCreation() { return 0; }  // locks nothing, unless T has a function of its own (see above)
 
 private:
     static T* create() {

@@ -19,8 +19,8 @@ public:
     bool saveClassifiedQueryFiles(const CloudFindContentRequest& request, const QVector<CloudFile2>& files);
     void deleteClassifiedQueryFiles(const QString& account, int contentType);
     // Reads the listing of the account and of request.contentType, and appends it to `files`. Sets the account, the
-    // order and the durations in `request` to those that the listing was saved with. If there is no listing, or reading
-    // fails (false), `files` and `request` stay unchanged.
+    // order and the limits of the playing time in `request` to those that the listing was saved with. If there is no
+    // listing, or reading fails (false), `files` and `request` stay unchanged.
     bool loadClassifiedQueryFiles(const QString& account, CloudFindContentRequest& request, QVector<CloudFile2>& files);
 
 protected:

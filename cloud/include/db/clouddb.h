@@ -83,8 +83,8 @@ public:
     // Returns many nodes, in the order of `ids`. Ids without a row are left out.
     QVector<CloudFileBasePtr> fetch(const QVector<int>& ids);
 
-    // Returns the ids of the node's children. They are sorted by taskStartTime, in the order "asc" or "desc". Mode 1
-    // leaves out the nodes of type 106 (plain files).
+    // Returns the ids of the node's children, sorted by taskStartTime in the order "asc" or "desc". With mode 1, plain
+    // files (type 106) are left out.
     QVector<int> children(int pid, int mode, QString order);
     // Returns the ids of the nodes whose field holds the value, the oldest row first. `pid` limits them to the children
     // of one node; -1 means all nodes.

@@ -97,10 +97,9 @@ public:
     QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid, bool isUpload,
                                                                   int limit, int& total);
 
-    // These return what an earlier task has stored about a local folder. The first one prefers tasks of `batch`. The
-    // second one only finds tasks that know the folder's id at the service. The record is never null; its id is -1 if
-    // there is no such task. The caller has to check the task: it may be a download or a file, or belong to another
-    // account.
+    // Return an earlier task with this local path, or a record with the id -1. The first function prefers tasks of
+    // `batch`. The second one only finds tasks that have an id at the service. The caller has to check the task: it may
+    // be a download or a file, or belong to another account.
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
 
@@ -109,8 +108,8 @@ public:
 
     // --- Tasks: upkeep ---
 
-    // Makes unique indexes, so that no two rows can be for the same file or folder in a folder task. If there are such
-    // rows already, only the oldest one stays.
+    // Makes unique indexes, so that a folder task can't have two rows for the same file or folder. If it has them
+    // already, only the oldest one stays.
     void deDuplicateSubTask();
     // Repairs tasks of older versions: changes the size of top folders from 0 to -1, which means "unknown".
     bool updateDownUpTaskListFolderSize();
@@ -139,8 +138,8 @@ public:
 
     // --- Checkpoints of sliced transfers ---
 
-    // A slice is found by its task's lsid and its partIndex. Functions that write a list of slices write all or none.
-    // Exception: those that change a list of upload slices write what they can, and return false if a slice fails.
+    // A slice is found by its task's lsid and its partIndex. Functions for a list of slices write all of them or none.
+    // Exception: if some changes to a list of upload slices fail, the others are kept.
     bool addSliceDownloadInfo(const SliceDownloadInfo& slice);
     bool addSliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
     bool deleteSliceDownloadInfo(const QString& lsid);
@@ -167,15 +166,15 @@ public:
     // A skin is found by its skinId. Members that change a skin also return true if it has no row.
     int addChangeSkinInfo(ChangeSkinInfo& skin);                           // returns the row's id, or -1
     bool addChangeSkinInfo(const QVector<ChangeSkinInfo>& skins);          // if some fail, the others are stored
-    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);                 // only what the service tells of a skin
-    bool modifyChangeSkinInfoBarringh5Status(const ChangeSkinInfo& skin);  // all but h5State and configInfo
+    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);                 // changes only what comes from the service
+    bool modifyChangeSkinInfoBarringh5Status(const ChangeSkinInfo& skin);  // changes all but h5State and configInfo
     bool modifyChangeSkinStatus(const QString& skinId, int h5State);
     bool modifyChangeSkinZipComplete(const QString& skinId, const QString& skinPath, int isZipComplete,
                                      QString configInfo);
     bool modifyChangeSkinIsPush(const QString& skinId, int isPush);
     // These append to `skins`. If they fail, they append nothing.
     bool fetchChangeSkinInfo(QVector<ChangeSkinInfo>& skins);
-    bool fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& skins, int h5State);  // doesn't fill in the row's Id
+    bool fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& skins, int h5State);  // the records get no Id
 
     // --- Deferred writes ---
 
@@ -210,8 +209,8 @@ private:
     static void writeAtProcessEnd();
 
     const std::shared_ptr<DeferredWrites> deferred;
-    // True if the table has its unique index over the lsid. It is missing as long as several rows have the same lsid,
-    // or if the local disk had no room for it.
+    // False: the table of the disk's tasks has no unique index over the lsid, because several rows have the same lsid,
+    // or because the local disk had no room for the index.
     std::atomic<bool> lsidsAreUnique{false};
 };
 

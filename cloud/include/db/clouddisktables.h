@@ -13,4 +13,4 @@ const Table<SliceUploadInfo>& uploadSlices();
 const Table<ChangeSkinInfo>& skins();
 const Table<HistoryVideoList>& playHistory();  // in CloudDiskDb and in CloudDiskPDSDb
 
-const TaskTable& pdsTasks();  // in CloudDiskPDSDb; its SQL name is the same as that of downUpTasks()
+const TaskTable& pdsTasks();  // in CloudDiskPDSDb, where this table is called DownUpTasks, too

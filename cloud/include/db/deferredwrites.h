@@ -30,8 +30,8 @@ public:
     void handOver();
     // Runs the queued writes on the calling thread. Returns false if some couldn't be written.
     bool writeWaiting();
-    // Like writeWaiting(), but also runs the writes that these writes queue. If another thread is already running
-    // writes, it waits for that thread, but no longer than `patience`, and then gives up.
+    // Like writeWaiting(), but also runs what is queued meanwhile. If another thread is already running writes, this
+    // function waits for that thread. After `patience` it gives up.
     void writeAll(std::chrono::milliseconds patience);
     void finish();  // like writeAll(), but without a limit; no write runs after it
 

@@ -32,9 +32,8 @@ public:
     int getOldAccountId(QString accountName);
     int getOldTransListId(int accountRow);  // also -1 if ICloud has loaded the lists: then they mustn't be imported
     int getOldFileListId(const QString& listName, int transferListRow);
-    // Returns the tasks of a list, oldest first. Each record has the id of its old row, and the list's row as pid. Its
-    // lsid is computed from the account and the row. So a repeated import recognises the tasks that it has stored
-    // already.
+    // Returns the tasks of a list, oldest first. A record's id is that of its row in the old table. The same row always
+    // gets the same lsid, so that a repeated import recognises the tasks that it has stored already.
     QVector<CloudFileBasePtr> getOldCloudFileList(int listRow, int accountId);
     bool delOldCloudFileList(int row);
 

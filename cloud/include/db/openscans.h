@@ -11,17 +11,17 @@ struct OpenScan {
     QString localPath;  // upload: path of the file or folder itself. Download: path of the local target folder
     QString name;       // download: the name that the file or folder gets on this machine
     QString root;       // upload: the path that the user chose. Download: the target folder that they chose
-    // Only for a file that the user chose to download, not for files in a chosen folder: the stamp of the local file
-    // that the download may replace (see same::noteTarget). It has no column, so it is empty after a restart.
+    // Download of a file: the stamp of the local file that it may replace (see same::noteTarget). This member has no
+    // column, so it is empty after a restart.
     QString target = {};
 
-    int id = -1;  // -1 until OpenRequest::replace() stores the scan; it also sets the members from here to isHeld
+    int id = -1;  // -1 until OpenRequest::replace() stores the scan and sets the members from here to isHeld
     QString request = {};
     int accountId = -1;
-    QString sid = {};  // sid of the node nodeId, in case that the tree loses the node
+    QString sid = {};  // sid of the node nodeId: still known if the node vanishes from the tree
     int operType = 0;
     int isHeld = 0;   // 1 after "pause all": new transfers of this scan are paused, too
-    int reached = 0;  // download: files up to this node id have their transfer; the scan goes on after them
+    int reached = 0;  // download: the scan has added the files up to this node id, and goes on with higher ids
 };
 
-const Table<OpenScan>& openScans();  // a constant, made on first use
+const Table<OpenScan>& openScans();

@@ -23,12 +23,12 @@ constexpr int treeRoot = -2;  // the parent of all accounts; it has no row
 constexpr char uploadListName[] = "upload list", downloadListName[] = "download list", finishListName[] = "finish list",
                virtualListName[] = "virtual upload list", stoppedListName[] = "stopped list";
 
-const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; CloudDb::Field numbers its columns
+const Table<CloudFileBase>& treeNodes();  // CloudDb::Field numbers its columns
 
 int nodeTypeOf(int treeType);       // returns a NodeType
 const QVector<int>& folderTypes();  // the types of nodes that are folders at the service
 
-// True only for the list of finished transfers. All other folders list their oldest node first.
+// Returns whether the folder lists its newest node first. Only the list of finished transfers does.
 bool isNewestFirst(const CloudFileBase& folder);
 
 // Some text columns have their own name as default value, such as "sharer" in the column sharer. Rows that are older

@@ -27,5 +27,5 @@ private:
     void stopTimer();
 
     const std::shared_ptr<QThread> m_thread;
-    int m_timer = 0;  // 0: none runs; only the object's thread uses it
+    int m_timer = 0;  // 0: no timer runs. Only m_thread uses this member
 };

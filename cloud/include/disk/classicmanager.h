@@ -1,8 +1,8 @@
 #pragma once
-// The base of both managers of the classic API, with what they offer hosts and their pages.
+// The base of the two managers that use the classic API: CloudDiskManager for the disk, CloudManager for the classic
+// tree. They differ in Facts and in the virtual functions near the end.
 //
-// CloudDiskManager works on tasks of the disk, CloudManager on those of the classic tree. They differ in Facts and in
-// the virtual functions near the end. Functions work on the caller's thread; most return 0 for success.
+// Functions work on the caller's thread; most return 0 for success.
 #include <QAtomicInt>
 #include <QJsonObject>
 #include <QList>
@@ -121,10 +121,10 @@ public:
 
 protected:
     struct Facts {
-        bool knowsKind113;         // knows the pages' type 113 (a family's music); else it counts as an ordinary folder
-        bool takesRoute;           // a page may choose the address to which a batch task is sent
-        bool takesTicketSource;    // a page may choose the service at which a ticket logs the user in
-        bool tellsSignInFailure;   // true: a failed login for a web page returns its error; false: 0 and no address
+        bool knowsKind113;         // false: the pages' type 113 (a family's music) counts as an ordinary folder
+        bool takesRoute;           // a page may choose the address to which its batch copies are sent
+        bool takesTicketSource;    // a page may choose for which web site it gets a login ticket
+        bool tellsSignInFailure;   // true: signedInPage() returns the error of a failed login; false: 0 and no url
         bool tellsGroupsError;     // true: a failed listing of the groups returns the service's code; false: 1
         bool copiesAnywhere;       // batch copies from the personal disk can also go to albums and groups
         bool storesWithDownloads;  // opened files are kept in the user's download folder
@@ -150,7 +150,7 @@ protected:
     std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file);  // for a DownloadRun
     static qint64 dropUpload(const QString& account, const QString& taskId);
 
-    // Lists one page of a folder, or of the account's families or groups. path is set only for folders of families.
+    // Lists one page of a folder, or of the account's families or groups. Sets `path` only for folders of families.
     qint64 listPage(const H5fileListParam&, FileList& nodes, int& total, QString& path);
     // Lists the next part of a folder of the personal disk or the safe box, with up to three tries. Returns 0 for the
     // last part, and CloudNetBase::MorePages for those before.
@@ -159,7 +159,7 @@ protected:
     // the service's list never ends; then nodes has what arrived.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
-    // Starts a batch task at the service of that space.
+    // Has the service copy, move or delete many items in the background. taskId is the id of this job.
     static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
     static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf(QLatin1Char('/')))); }
 
@@ -169,7 +169,7 @@ protected:
     virtual const TaskBook& book() const = 0;  // the tasks that this manager transfers
     // These return an empty text if the account isn't known.
     virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;
-    virtual QString accountOf(int id) const = 0;  // CloudManager: id of a node; CloudDiskManager: userID from a page
+    virtual QString accountOf(int id) const = 0;  // CloudManager: a node's id; CloudDiskManager: the page's userID
     virtual QString chosenDownloadDir() const = 0;
 
     // Sends a signed request to the log service, without a login.

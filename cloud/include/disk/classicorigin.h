@@ -25,7 +25,7 @@ public:
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
     // These include the login, unless the file is in a shared space or net::mayCarryLogin() refuses the address.
     QMap<QString, QString> headers(const QString& url) const override;
-    // Requests for slices are sent without a login. For shared spaces, no download needs one.
+    // Only in shared spaces: others may need a login, and requests for slices are sent without one.
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
     int mostFetches() const override;
     bool hasOtherAddress() const override { return m_hasBoth && m_link.isCdn; }
@@ -45,13 +45,13 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
-    // Used as the file's revision if the service no longer describes the file. It is new for each run. So bytes that
-    // earlier runs have stored don't match it, and the file is normally downloaded from the beginning.
+    // Replaces the file's revision if the service doesn't describe the file any more. Each run has its own. So bytes of
+    // earlier runs don't match it, and the file is normally downloaded from the beginning.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;
     bool m_isLarge = false;
-    bool m_hasBoth = false;  // the service has given its own address and one of the CDN
+    bool m_hasBoth = false;  // the service has given two addresses: its own and one of the CDN
     bool m_hasLinkFailed = false;
     Link m_link;      // the last one that find() has returned
     Link m_toldLink;  // the last one that the host was told

@@ -29,7 +29,7 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     QString path = QFileInfo(file.getlocalPath()).path(), folder;
     const int chosen = file.getdownRootDir().size();
     if (file.operType == OperDownload) return path.size() > chosen ? path.left(path.indexOf('/', chosen + 1)) : folder;
-    // An upload gives its folders at the service their local names. So the highest folder whose name still matches
+    // Upload: goes up as long as the folder at the service is named like the local one. The highest of these folders
     // counts as the requested one.
     CloudFileBasePtr above = tree.at(file.realDownloadId);
     while (above && path.size() > 1 && above->getname() == QFileInfo(path).fileName()) {
@@ -40,8 +40,8 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     return folder;
 }
 
-// The number of each requested folder, by its path. Turns wants lower numbers for older requests, so this is the id of
-// the first task that was queued from the folder.
+// A number for each requested folder, by the folder's path. Turns wants lower numbers for older requests. So the number
+// is the id of the first task in the folder that was queued.
 Guarded<QHash<QString, int>>& firstOnes() { return lasting<firstOnes>(); }
 
 Turns::Kind kindOf(int id) {
@@ -102,9 +102,9 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // reads the lists before the lock: other threads can use the store between reads
+    tree.getUploadListFolder(node);  // loads the lists into memory: the lock below isn't held while they are read
     {
-        const auto step = treeStore().hold();  // importOldTasks() must not import these lists for ICloudDisk meanwhile
+        const auto step = treeStore().hold();  // keeps importOldTasks() from taking the same lists for ICloudDisk
         const int account = tree.accountId(node);
         const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
         if (!up || !down) return false;
@@ -165,7 +165,7 @@ void TreeEntries::clear() {
     const bool areWritten = rows().flush();
     std::shared_ptr<void> entries;  // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
-    if (!areWritten)  // the next login reads the rows, so addDue() notes what is still to be written
+    if (!areWritten)  // some rows lack the latest changes: note that they must be written later
         for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
     entries = book().clear();
     emptyQueues();
@@ -186,10 +186,10 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
 }
 
 QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code) {
-    // If the local disk is full, the transaction is undone, and addDue() notes what is still to be written. The lock is
-    // held until then. Otherwise another thread could read the old lists from the table.
+    // Hold the lock until addDue() has noted what a failed transaction hasn't written. Otherwise another thread could
+    // read the old lists from the table.
     const auto step = treeStore().hold();
-    DbTransaction transaction(treeStore());  // a kill can't come between a task's end and the change of its list
+    DbTransaction transaction(treeStore());  // if the process is killed, all of this is stored or nothing
     const QVector<Ending> endings = TaskRun::endAll(runs, code);
     Nodes finished;
     for (int i = 0; i < runs.size(); i++)

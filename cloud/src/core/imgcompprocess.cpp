@@ -13,8 +13,8 @@ namespace {
 constexpr qint64 largeFile = 300 * 1024;
 constexpr QSize largePicture(1366, 768);  // a picture is large if it has at least this width or this height
 constexpr QSize smallestCopy(100, 100);   // the copy has at least this width and this height
-// No larger copy is made. If a long picture is only one pixel wide, its copy would be 100 times as wide and as long,
-// and could fill the memory.
+// A picture gets no copy if the copy would have more pixels. If a long picture is only one pixel wide, its copy would
+// be 100 times as wide and as long, and could fill the memory.
 constexpr qint64 mostCopyPixels = 10'000'000;
 // A picture with more pixels gets a copy only if isUnpackedSmall(): decoded in full size, it could fill the memory.
 constexpr qint64 mostPixels = 50'000'000;

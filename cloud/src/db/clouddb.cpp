@@ -192,8 +192,8 @@ void CloudDb::doFetchFolder(int id, SqlQuery& query, QSharedPointer<CloudFolder>
     fetchLists(query, {{id, folder}});
 }
 
-// Fills the nodes' lists of children and transfers. Returns false if they can't be read. Then the caller must not hand
-// out the nodes, as a folder without its children seems to be empty.
+// Fills the nodes' lists of children and transfers. If it returns false, the lists couldn't be read. Then the caller
+// must not return the nodes, because a folder without its children would seem to be empty.
 bool CloudDb::fetchLists(SqlQuery& rows, const NodesById& nodes) {
     if (nodes.isEmpty()) return true;
     const QVector<int> ids = nodes.keys().toVector();

@@ -63,9 +63,8 @@ bool learnTops(DbBase& db, int before, int last, const QHash<QString, QString>& 
 // Fills the new column sourceLsid, the lsid of a task's top folder, in databases of older versions. Some versions
 // stored the row of the top folder instead (sourceId), the oldest ones only the folder right above a task (plsid).
 //
-// The index over the new column is made after this function has run, or together with a new table. So if the index
-// exists, this function has nothing to do. The rows are changed in steps, because one large change would need much room
-// on the local disk.
+// If the index over the new column exists, there is nothing to do: it is made only after this function has run, or with
+// a new table. The rows are changed in steps, because one large change would need much room on the local disk.
 void CloudDiskDb::learnSourceLsids() {
     SqlQuery query(db());
     if (DBUtils::isIndexExists(query, "idxDownUpSourceLsidTransfer")) return;

@@ -7,9 +7,9 @@
 #include "db/clouddisktables.h"
 
 namespace {
-// With these indexes, two files in a folder task can't have the same name. Two folders may have the same name if their
-// localStamp differs: the user has replaced one by the other. Both need their rows. Otherwise, after the next start,
-// the files of the folder without a row would wait for it for ever.
+// With these indexes, two files in a folder task can't have the same name. Two folders can if their localStamp differs,
+// because the user has replaced one by the other. Both need a row: without it, the folder would be missing after a
+// restart, and its files would wait for it for ever.
 const char* const createUniqueIndexes[] = {
     "CREATE UNIQUE INDEX IF NOT EXISTS idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, "
     "nodeType) "

@@ -10,9 +10,8 @@ constexpr int lsidsInOneStatement = 500;
 
 static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
-// Deletes the row of a stopped task with the same name, because a folder task can have only one row for each name. The
-// row of a stopped task stays until its worker has ended, but a new request for the same file or folder doesn't wait
-// for that.
+// Deletes the row of a stopped task with the same name, because a folder task can have only one row for each name. Such
+// a row stays until the task's worker has ended, but the user may request the same file or folder earlier.
 static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
     return !task.getplsid().isEmpty() &&
            db.run(
@@ -141,8 +140,8 @@ int CloudDiskDb::getDownUpTaskCount(int accountId) {
     return rows.next() ? rows.intValue(0) : 0;
 }
 
-// Runs one statement for each state. The index already has the rows of a state in the order of the page, so SQLite
-// needn't read and sort all files of the folder.
+// Runs one statement for each state. In the index, the rows of each state are already sorted by time, so SQLite needn't
+// read and sort all files of the folder.
 QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid,
                                                                            bool isUpload, int limit, int& total) {
     total = 0;

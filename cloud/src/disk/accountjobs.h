@@ -1,6 +1,6 @@
 #pragma once
-// Runs jobs after each login, in the background and in the order of the logins. Each companion has its own queue, so a
-// silent one delays no other. A job is dropped if its account is no longer the current one when its turn comes.
+// Runs jobs after each login, in the background and in the order of the logins. Each companion has its own queue, so
+// one that doesn't answer delays no other. A job does nothing if its account is no longer the current one.
 #include <QString>
 #include <functional>
 

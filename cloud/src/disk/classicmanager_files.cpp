@@ -39,10 +39,9 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// Returns whether the items would land on the personal disk instead of in the target space. `client` is the space whose
-// client sends the request:
-// - The client of a family or group can name only two targets: a space of its own kind, or the personal disk. For any
-//   other target it names the personal disk.
+// Returns whether the service would put the items on the personal disk instead of in the target space. `client` is the
+// space whose client sends the request:
+// - The client of a family or group can name a target of its own kind. For other targets, it names the personal disk.
 // - The personal disk's client names only the target folder. The root has the same id in most spaces, so the service
 //   would take it for the root of the personal disk.
 bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
@@ -220,7 +219,7 @@ qint64 ClassicManager::h5MgtFileVer(const CloudContentReqBase& request, const QS
     return client ? client->mgtFileVer(request.contentID, request.path, version) : qint64(net::Failed);
 }
 
-// ---- copies and batch tasks ----
+// ---- copies, and jobs that the service does in the background ----
 
 qint64 ClassicManager::startTask(const QString& account, int space, const opCloudContentReq& request, QString& taskId) {
     // Don't send a request that names no item: nobody knows what the service would do.
@@ -283,7 +282,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
     request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
     if (intoFamily) {
         for (QString& file : request.contentList)
-            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // with an empty id, this would be the whole disk
+            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // an empty id would name the whole disk
         if (!m_facts.copiesAnywhere) request.catalogList = param.directoryPaths;
         for (int i = 0; m_facts.copiesAnywhere && i < request.catalogList.size(); ++i) {
             const QString path = param.directoryPaths.value(i, "/");
@@ -299,8 +298,8 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
 }
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
-    // A family's request.path is that of the item's folder. But if the item's path has fewer than four parts, the whole
-    // path is sent, with the item's own id.
+    // In a family, request.path is the path of the item's folder. But if the item's own path has fewer than four parts,
+    // request.path is that path.
     constexpr int ShortestWithFolder = 4;
     const bool byId = isOwnSpace(param.businessType) || isFamilySpace(param.businessType);
     opCloudContentReq request;
@@ -319,7 +318,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // CloudDiskManager can't move anything into the safe box: the safe box's client refuses all batch tasks.
+    // CloudDiskManager can't move anything into the safe box: it asks the safe box's client, which always refuses.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

@@ -54,7 +54,7 @@ QString ClassicManager::cloudFileStorageDir() {
         return chosen;
     }
     const QString stored = settings.getValue(StorageKey, QString()).toString();
-    // Don't use the folder of an older client, which lies at the root of a volume.
+    // The setting may name the folder of an older client, at the root of a volume. It isn't used any more.
     if (!stored.isEmpty() && CXDir::exists(stored) && isForUs(stored) && !stored.contains("/682MainDiskDownload"))
         return stored;
     const QString made = createCloudStorageDir();

@@ -63,7 +63,8 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
         return REFUSED(net::Failed) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
     qint64 code = net::Failed;
     const Net client = CloudNetFactory::create(param.account, param.type, {}, &code);
-    // Don't return just Failed: if the code says that a login is missing, the task goes on after the next login.
+    // Don't return just Failed: if the code says that a login is missing, a transfer that needs this list goes on after
+    // the next login.
     if (!client) return code;
 
     FileVector page;

@@ -39,8 +39,8 @@ std::unique_ptr<DownloadOrigin> ClassicManager::originOf(const QSharedPointer<Cl
     return std::make_unique<ClassicOrigin>(*file, ClassicOrigin::Drive{login, look, m_facts.isOfDisk});
 }
 
-// Looks up what the service knows about the file now. In shared spaces and the safe box, only the list of its folder
-// tells that.
+// Asks what the service knows about the file now. In shared spaces and the safe box, it tells this only in the list of
+// the file's folder.
 qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile>& now) {
     const bool isBoxed = file.businessType == SafeBoxSpace;
     if (!isSharedSpace(file.businessType) && !isBoxed)

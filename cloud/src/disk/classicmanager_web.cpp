@@ -14,8 +14,7 @@ namespace {
 
 QString encoded(const QString& text) { return QString::fromLatin1(text.toUtf8().toPercentEncoding()); }
 
-// Returns the space to whose service the address belongs. The services of families and groups need headers of their
-// own.
+// Returns the space to whose server the address leads. The servers of families and groups need headers of their own.
 int spaceOfAddress(const QString& url) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const auto isOn = [host = QUrl(url).host()](const QString& service) {

@@ -287,7 +287,7 @@ void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
     drop({id});
 }
 
-// Deletes nodes for good. Their rows are deleted later, but from now on this class no longer shows the nodes.
+// The rows are deleted later, but from now on this class no longer shows the nodes.
 void CloudCache::forget(const QVector<int>& all, bool withDescendants) {
     inParts(all, [&](const QVector<int>& ids) {
         const auto step = treeStore().hold();

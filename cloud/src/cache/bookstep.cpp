@@ -204,7 +204,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
         // Lists don't show tasks with STATUS_NONE, so such a task waits from now on.
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
-        // A top folder that has failed in part has no error either, but nobody has paused it.
+        // A top folder that has failed in part has no error, like a paused one. But nobody has paused it.
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
         e->isPausedFolder = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
@@ -221,7 +221,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = core.rootOf(*e);
         // When the user pauses a folder, login errors below it are removed. So if a task still has one, the user hasn't
-        // paused the top folder. The folder's row only says "paused" because nothing in it could go on.
+        // paused the top folder. Its row says "paused" only because nothing in it could go on.
         if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -422,7 +422,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     // The next login starts everything that has a login error, so paused tasks don't get this error.
     const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : core.below(e)) {
-        // On the mounted drive, or if only a login is missing, a task that is paused or pausing stays so.
+        // On the mounted drive, or if only a login is missing, paused and pausing tasks stay as they are.
         const bool isHeldAlone =
             (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
@@ -624,7 +624,7 @@ void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);
     // On the mounted drive, goOn() and a login leave out tasks with a final error: another try can't help. On the other
-    // drives they start them, as the error may come from the task's folder.
+    // drives such tasks start, as the error may come from the task's folder.
     const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
     // This command has already started the folder above, but the folder has failed again. The task can't go on, either.

@@ -72,8 +72,8 @@ QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
     if (!file) return values;
     values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
            << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
-    // If the service lists no MD5, the node keeps its own. A new MD5 has to replace that, or a download of the new
-    // content would fail the check.
+    // If the service lists no MD5, the node keeps its own. A new MD5 has to replace the old one, or a download of
+    // the new content would fail the check.
     if (const QString md5 = file->getMD5(); !md5.isEmpty()) values << qMakePair(int(CloudDb::MD5), QVariant(md5));
     return values;
 }
@@ -147,7 +147,7 @@ void CloudCache::refreshModifyCache() {
         if (due.changes.isEmpty() && due.deletions.isEmpty()) return;
         State::AllDue failed;
         DbTransaction transaction(treeStore());
-        // Another process may have locked the database. Without a transaction, each row would wait for it again.
+        // Stop if another process has locked the database: otherwise each row would wait for it again.
         if (!transaction.hasBegun()) return m_state->returnDue(due);
         for (const State::Due& change : due.changes)
             if (!treeStore().store(*change.node, change.fields)) failed.changes[change.node->id] = change;

@@ -148,7 +148,6 @@ struct TaskBook::Family {
 };
 
 struct TaskBook::Core {
-    // One for uploads, one for downloads.
     struct Side {
         quint64 era = 1, click = 1;
         bool isAllPaused = false;  // the last click was "pause all"

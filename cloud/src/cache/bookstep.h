@@ -116,12 +116,12 @@ private:
     const quint64 m_number;
     const bool m_isByUser;
     const Pending m_command = Pending::None;
-    int m_worked = 0;                 // how many tasks eachClaimed() has handled
-    QVector<TaskRows::Due> m_notes;   // rows to write
+    int m_worked = 0;  // how many tasks eachClaimed() has handled
+    QVector<TaskRows::Due> m_notes;
     bool m_hasNoted = false;          // letOthersIn() has noted rows; only long commands call it
     QVector<CloudFileBasePtr> m_now;  // tasks whose rows are written before the step is over
-    TaskQueues::Ready m_ready;        // keys to queue
-    struct DownloadEnd {              // the end of a folder's download, for the log
+    TaskQueues::Ready m_ready;
+    struct DownloadEnd {  // the end of a folder's download, for the log
         QSharedPointer<CloudFolder> root;
         int oldStatus, oldStage, oldScan;
         bool isFinished;

@@ -166,7 +166,7 @@ void CloudCache::setSeqNo(const QString& seqNo) { m_state->setSequence(seqNo); }
 
 // ---- new nodes ----
 
-// Stores a new node and gives it its id. With checkName it may update an existing node instead: see add().
+// Stores a new node and gives it its id. For checkName see add().
 bool CloudCache::settle(const NodePtr& node, bool checkName) {
     if (const NodePtr old = checkName ? at(treeStore().namesake(*node)) : NodePtr()) {
         takeOver(*old, *node);

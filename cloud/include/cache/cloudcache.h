@@ -100,7 +100,7 @@ public:
 
     // Stores a new node and gives it its id. link: also adds it to its parent's list of children.
     // checkName: if the parent has a node of this type and name already, that one takes over the new node's values, and
-    // the new node gets its id. This doesn't happen if the old node has another sid.
+    // the new node gets its id. If the old node has another sid, both stay.
     int add(NodePtr node, bool link, bool checkName);
     int add(const QVector<NodePtr>& nodes);
     int add(int parentId, const QVector<NodePtr>& nodes);
@@ -166,19 +166,19 @@ public:
     // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // how many requested files and folders still lack transfers
-    int addFinishList(int id, int status);  // adds a copy of the node; status: 9 (download) or 4 (upload)
+    int openScanNumber(int id) const;       // how many files and folders don't have all their tasks yet
+    int addFinishList(int id, int status);  // adds a copy; status: STATUS_DOWN_FINISH or STATUS_UP_FINISH
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
     QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
-    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers, also uploads, of all accounts
+    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers with this path, of all accounts
 
     // ---- listings ----
     // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place
     // of the first one in the whole list, counted from 1. Adds the ids of these nodes to `listed`. Returns false if
     // this fails, for example because the local disk is full. Then no node was added.
     bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
-    // Does the same for a page of the list, and deletes the nodes that were on this page before but aren't any more.
+    // Does the same for a page of the list, and deletes nodes that are no longer on this page. checkName: see add().
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);
     // If `id` is a family's root, replaces it by the id of the family's folder for files (contentType 2) or photos (3).
     // That folder is created if it is missing.

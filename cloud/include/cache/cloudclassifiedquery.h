@@ -1,9 +1,9 @@
 #pragma once
 // Lists the pictures, music, videos and documents of the personal disk for the host's pages.
 //
-// The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h), so a
-// page gets them at once. Then the same call asks the service, and keeps the answer for the next time. If no files are
-// kept, the page gets the answer itself. Files that the page doesn't need yet are kept for the next pages.
+// The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h), and
+// delivered at once. Then the same call asks the service and keeps the answer for the next time. If no files were kept,
+// it delivers the answer instead: one page of the list. It keeps the rest for the next pages of the list.
 //
 // Each kind has one query at a time. If a second caller has the same question, it waits for the answer and shares it.
 // With another question it waits until it can ask. Callers for different kinds never wait for each other.
@@ -29,8 +29,8 @@ public:
 
     void initAccount(const QString& account);  // loads its files from the database
     // cursor: is set to the place where the service's list continues, except for pictures.
-    // refresh: no files come from memory.
-    // dropStored: a new question, or one with `refresh`, also deletes the files in the database.
+    // refresh: asks the service, even if files are in memory.
+    // dropStored: also deletes the files in the database, if `refresh` is set or the last question was another one.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);
 

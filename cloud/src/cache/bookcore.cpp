@@ -17,7 +17,7 @@ static QString contentOf(const CloudFileBase& task) {
 // A large table takes long to grow. So the tables grow at different times: otherwise other threads would have to wait
 // for all of them at once.
 void TaskBook::Core::growInTurn() {
-    const int size = byLsid.size(), room = byLsid.capacity(), part = room / 8;  // after growing, byLsid is half full
+    const int size = byLsid.size(), room = byLsid.capacity(), part = room / 8;  // byLsid itself grows when it is full
     if (size == 5 * part) byId.reserve(room + 1);
     if (size == 6 * part) byPath.reserve(room + 1);
     if (size == 7 * part) byContent.reserve(room + 1);

@@ -14,14 +14,14 @@
 
 // What one task adds to the sums and pages of the folders above it.
 struct Counted {
-    // part is a FolderStatsCounter::Kind, or Stopped, which that enum doesn't have.
+    // `part` is a FolderStatsCounter::Kind or Stopped.
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
     int part = FolderStatsCounter::Waiting;
     // A file that waits to be uploaded although it has an error: a host may write that.
     bool isStray = false;
     bool isPausing = false;
-    bool isLimited = false;       // it counts for the limit of uploads (base/limits.h)
-    bool isOpenDownload = false;  // it counts for the limit of downloads
+    bool isLimited = false;       // counts for how many uploads a list may contain (base/limits.h)
+    bool isOpenDownload = false;  // the same for downloads
     bool isListed = false;        // finishedPage() shows it
     bool isMadeFolder = false;    // an upload's folder that the service has
     int place = Hidden;           // decides where its folder's pages show it, see placeOf()
@@ -33,7 +33,7 @@ struct Counted {
     }
 
     // Pages sort tasks by rank (cache/pagerank.h). Each rank has two places: one for tasks without an error, one for
-    // tasks with an error. The page of a failed folder can leave out the second place (pages::hidesFailed()).
+    // tasks with an error. If the folder itself has failed, its page can leave out the latter (pages::hidesFailed()).
     static constexpr int Hidden = 2 * pages::Ranks, Places = Hidden + 1;
     static int placeOf(int rank, bool hasError) { return rank == pages::Hidden ? Hidden : 2 * rank + hasError; }
 };
@@ -88,17 +88,17 @@ struct TaskBook::Entry {
     bool isMade = false;          // the folder exists: an upload's at the service, a download's on the local disk
     bool isPausedFolder = false;  // a folder that was paused by the user, or by a scan that failed
     bool isWanted = false;        // it is meant to run: if it waits, it is queued when a gate opens
-    bool isAsleep = false;        // for a task at the top: nothing of it has been queued since it was loaded
+    bool isAsleep = false;        // only at the top: nothing of it queued since load(). A gate that opens skips it
     bool isAtTop = true;          // no folder is above it
     bool isLeftOut = false;       // an upload that was stopped individually: its size no longer counts in its folder
-    bool isParked = false;        // it waits for its folder and is on no queue
-    bool isHiddenByPath = false;  // a host has hidden it from shownByPath()
-    QString parkedBelow;          // if it is parked: the key of the folder that it waits for
+    bool isParked = false;
+    bool isHiddenByPath = false;  // a host has hidden it: shownByPath() doesn't return it
+    QString parkedBelow;          // if isParked: the key of the folder that it waits for
     Counted counted;
-    pages::Standing standing;  // in the lists that the user sees
+    pages::Standing standing;  // where it stands in the user's lists
 
     Family* own = nullptr;                       // for a folder: what lies below it; null on the classic tree
-    Family* parent = nullptr;                    // what lies in the same folder; null without a folder
+    Family* parent = nullptr;                    // what lies in the folder above; null if there is none
     Family* root = nullptr;                      // what lies below the same top folder; null for tasks at the top
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
     Stretch* stretch = nullptr;                  // the part of that list in which it stands
@@ -148,7 +148,6 @@ struct TaskBook::Family {
 };
 
 struct TaskBook::Core {
-    // One for uploads, one for downloads.
     struct Side {
         quint64 era = 1, click = 1;
         bool isAllPaused = false;  // the last click was "pause all"
@@ -197,9 +196,9 @@ struct TaskBook::Core {
     QHash<QString, Parked> parked;  // by the folder's key
     struct Lists {                  // the lists that the user of an account sees
         std::set<Entry*, ById> shown[2];
-        TopSums sums[2];  // of the tasks in shown
+        TopSums sums[2];  // of the tasks in `shown`
         std::set<const Entry*, Family::NewestFirst> ended;
-        std::set<Entry*, ById> running[2];  // the running tasks in shown
+        std::set<Entry*, ById> running[2];  // the running tasks in `shown`
     };
     QHash<int, Lists> lists;
     std::map<QString, Entry*> roots;  // the top folders
@@ -207,7 +206,7 @@ struct TaskBook::Core {
     QHash<QString, TaskRun*> runs;  // a run may outlive its task's entry
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
-    QHash<Qt::HANDLE, int> waitingThreads;  // threads that are in awaitRuns() now: others don't wait for their runs
+    QHash<Qt::HANDLE, int> waitingThreads;  // threads in awaitRuns(): they don't wait for each other's runs
     QSet<QString> askedScans;               // folders whose scan was asked for but hasn't begun
     Side sides[2];
     bool uploadsArePaused = false;     // the gate PauseUploads is shut
@@ -225,14 +224,14 @@ struct TaskBook::Core {
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
-    static void noteWanted(Entry& e) {  // the task is meant to run: if it waits, it is queued when a gate opens
+    static void noteWanted(Entry& e) {
         e.isWanted = true;
         topOf(e).isAsleep = false;
     }
     static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
 
     // ---- adding and removing ----
-    enum class Show { Now, Later };  // when a folder's record shows the sums of what lies below it
+    enum class Show { Now, Later };  // when a folder's record gets the sums of its contents; Later: see Family::isShown
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
     void growInTurn();
     void erase(Entry& e);

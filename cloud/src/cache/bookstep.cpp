@@ -37,9 +37,9 @@ TaskBook::Step::~Step() {
     store.rows().note(m_notes);  // before the mutex is free, so that a flush() by another thread writes these rows, too
     if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
-    // A user's command writes the rows of folders first: if the process is killed in the middle, load() applies a stop
-    // to the rest, on the disk also a pause. Other steps write a finished top folder after its contents. Otherwise its
-    // row could say "finished" while files in it still wait, and after a kill nobody would continue them.
+    // After a click of the user, the rows of folders are written first. If the process is killed then, load() applies a
+    // folder's stop to everything in it, on the disk also a pause. Other steps write a finished top folder last: if its
+    // row said "finished" while files in it still wait, nobody would continue them after a kill.
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByUser) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
@@ -204,7 +204,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
         // Lists don't show tasks with STATUS_NONE, so such a task waits from now on.
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
-        // A top folder that has failed in part has no error either, but nobody has paused it.
+        // A top folder that has failed in part has no error, like a paused one. But nobody has paused it.
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
         e->isPausedFolder = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
@@ -221,7 +221,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = core.rootOf(*e);
         // When the user pauses a folder, login errors below it are removed. So if a task still has one, the user hasn't
-        // paused the top folder. The folder's row only says "paused" because nothing in it could go on.
+        // paused the top folder. Its row says "paused" only because nothing in it could go on.
         if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -247,7 +247,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
                 // Don't copy the folder's state: a paused folder that exists is Finished here.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (!core.hidesFolders()) return;  // on the disk, showCounters() does this later
+    if (!core.hidesFolders()) return;  // on the disk, records get their sums later, by showCounters()
     for (const auto& [lsid, root] : core.roots) {
         root->own->isShown = true;
         core.show(*root->own);
@@ -272,8 +272,8 @@ void TaskBook::Step::readNotes(Entry& root) {
 }
 
 void TaskBook::Step::putIn(Step& made) {
-    // This book has only the few tasks that were added since clear(). They replace the same tasks from the rows, which
-    // are older.
+    // `made` has the tasks from the rows, this book only the few that were added since clear(). If both have a task,
+    // this book's record is newer and stays.
     for (const auto& [lsid, known] : core.entries) {
         if (Entry* const row = made.core.find(lsid)) made.core.erase(*row);
         Entry& e = made.core.insert(known->record);
@@ -323,7 +323,7 @@ void TaskBook::Step::queue(Entry& e) {
     e.queuedIn = m_number;
     core.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
-    // On the disk, an upload's top folder is made after its scan, on the mounted drive at once.
+    // On the disk, an upload's top folder is made after its scan. On the mounted drive it is made at once, if missing.
     if (core.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)
         (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
@@ -371,7 +371,7 @@ void TaskBook::Step::park(Entry& e) {
     qint64 code;
     if (e.state() != State::Waiting) return;
     e.isWanted = true;
-    wayOf(e, code) == Way::Waits ? core.park(e) : queue(e);  // the folder may have been made just now
+    wayOf(e, code) == Way::Waits ? core.park(e) : queue(e);  // if the folder was made meanwhile, e needn't wait
 }
 
 void TaskBook::Step::queueParked(const QString& folder) {
@@ -382,7 +382,7 @@ void TaskBook::Step::queueParked(const QString& folder) {
         if (e->state() != State::Waiting)
             core.unpark(*e);
         else if (wayOf(*e, code) == Way::Waits)
-            return;  // the others wait for the same folder
+            return;  // the others have to wait, too: they are in the same folder
         else
             queue(*e);
     }
@@ -422,7 +422,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     // The next login starts everything that has a login error, so paused tasks don't get this error.
     const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : core.below(e)) {
-        // On the mounted drive, or if only a login is missing, a task that is paused or pausing stays so.
+        // On the mounted drive, or if only a login is missing, paused and pausing tasks stay as they are.
         const bool isHeldAlone =
             (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
@@ -507,8 +507,8 @@ void TaskBook::Step::bringAnew(Entry& e) {
     e.isWanted = true;
     const bool isUpload = !e.folder && e.direction == Direction::Up;
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
-    // Nobody knows whether this is still the folder that was uploaded; it could be another memory card. askedAt = 0:
-    // the upload replaces no file in the cloud.
+    // If the task doesn't know when its local folder was created, that path may lead to another memory card now. With
+    // askedAt = 0, the upload replaces no file in the cloud.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     // beginAnew() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)
@@ -537,8 +537,8 @@ void TaskBook::Step::revokeAll(Direction direction) {
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
     if (!std::exchange(m_hasNoted, true)) core.longCommands++;
     core.store.rows().note(std::exchange(m_notes, {}));
-    // If clear() waits for this command, nothing is written here: if another program has locked the database, clear()
-    // would have to wait for that, too.
+    // Writes nothing here while clear() waits for this command. Otherwise a program that has locked the database would
+    // keep clear() waiting, too.
     const bool isAwaited = core.waitingClears > 0;
     m_lock.unlock();
     if (!toWrite.isEmpty() && !isAwaited) core.store.rows().nowNoted(toWrite);
@@ -576,8 +576,8 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
     core.commanded.insert(lsid);
-    // Writes the folders' rows now: if the process is killed in the middle, load() applies a stop to the rest, on the
-    // disk also a pause.
+    // Writes the folders' rows before the other tasks are changed. If the process is killed then, load() applies a
+    // folder's stop to everything in it, on the disk also a pause.
     if (m_isByUser) {
         Tasks folders;
         for (const Entry* e = &folder; e; e = core.parentOf(*e)) folders.append(e->record);
@@ -606,7 +606,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
             return setPausedFolder(e, e.state() != State::Stopped);
         }
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
-        // A task that is already pausing doesn't get the login error: the next login would start it.
+        // `reason` is a login error. A task that is already pausing doesn't get it: the next login would start it.
         if (reason && e.state() == State::Pausing) return;
         // Two things stay as they are: an upload that only waits for its report to the service, and a folder in which
         // the user has started something since this command began.
@@ -624,7 +624,7 @@ void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);
     // On the mounted drive, goOn() and a login leave out tasks with a final error: another try can't help. On the other
-    // drives they start them, as the error may come from the task's folder.
+    // drives such tasks start, as the error may come from the task's folder.
     const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
     // This command has already started the folder above, but the folder has failed again. The task can't go on, either.
@@ -643,8 +643,8 @@ void TaskBook::Step::start(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     changed(named);
-    // Start the folders above first, because the long work after this may release the mutex in between. What other
-    // threads add then isn't paused. And if the user pauses these folders again, that pause stays.
+    // Start the folders above before eachFrom(), which may release the mutex in between. Otherwise tasks that are
+    // added meanwhile would be paused, and a pause that the user clicks meanwhile would be undone.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
             // On the mounted drive isPausedFolder stays, so that files which a scan still finds there are paused.
@@ -667,8 +667,8 @@ void TaskBook::Step::cancel(Entry& named) {
     if (named.folder) m_commanded.insert(named.lsid);
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = core.rootOf(named);
-    // Finished folders are stopped, too, if the scan may still find files for them. Otherwise these files would be
-    // transferred. Uploads to the disk rarely need this, because their folders are made after the scan.
+    // If the scan may still find files in a finished folder, stop the folder, too. Otherwise these files would be
+    // transferred. Not for uploads to the disk: their folders are usually made after the scan.
     const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || core.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;

@@ -19,7 +19,7 @@ public:
     explicit Step(Core& apart) : core(apart), m_lock(core.mutex), m_number(0), m_isByUser(false) {}
     ~Step();
 
-    // Has these fields of the task's row written. atOnce: the step doesn't end before that is done.
+    // The step writes these fields into the task's row when it ends. Without atOnce, that may be a little later.
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
     void changed(const Entry& e);  // e's top folder is rolled up when the step ends
 
@@ -33,7 +33,7 @@ public:
     void load(const Tasks& tasks);
     void readNotes(Entry& root);  // reads rows of an older version, which scanned each folder separately
     void putIn(Step& made);       // moves the tasks of `made` into this book
-    // Drops the writes for records that aren't in `book`: it has newer records of these tasks.
+    // Drops the writes for records that `book` has replaced by newer ones.
     void keepRowsOf(const Core& book);
 
     // ---- queueing what is ready ----
@@ -54,32 +54,32 @@ public:
     void fail(Entry& e, qint64 code, int stage);
     // Puts e's top folder into the list of finished tasks, even if the user has removed it from there.
     void showEnded(Entry& e);
-    // Call this when the folder has vanished at the service: files that had arrived in it are uploaded again.
+    // The service has lost the folder: files that had arrived in it are uploaded again. isMoved: see folderIsGone().
     void loseBelow(Entry& folder, bool isMoved);
-    void lose(Entry& e);                // starts it from the beginning, without the ids that it had at the service
+    void lose(Entry& e);                // forgets sid and psid, and uploads e from the beginning
     bool isLost(const Entry& e) const;  // whether e is a folder that is gone, or a file that was sent to such a folder
-    void loseElsewhere(Entry& e);  // calls lose() if its folder has been moved at the service since it was sent there
-    void bringAnew(Entry& e);
-    void beginAnew(Entry& e);  // transfers it again from the first byte
+    void loseElsewhere(Entry& e);       // calls lose() if e was sent to a folder that has been moved at the service
+    void bringAnew(Entry& e);           // the user has requested e again, or its file has changed
+    void beginAnew(Entry& e);           // transfers e again from the first byte, to the same place
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 
     // ---- commands ----
-    // A command marks its tasks first (claim()) and then handles one after the other. Meanwhile a newer command may
-    // take over a task, unless it is weaker (see Pending). In long lists the mutex is released for a moment every 5000
-    // tasks. Entries may be deleted then, so look them up again.
-    bool claim(Entry& e);  // marks e for this command, unless a stronger one or a stop still has to reach it
+    // A command marks its tasks (claim()), then works on one after the other. Every 5000 tasks it releases the mutex
+    // for a moment. Other threads may delete entries then, so keep no pointers to them. A newer command may take over
+    // the tasks that are left, unless it is weaker (see Pending).
+    bool claim(Entry& e);  // marks e for this command, unless a stronger one or another stop still has to reach it
     template <class Work>
     void each(const Keys& keys, Work work) {
         for (const QString& lsid : keys)
             if (Entry* e = core.find(lsid)) claim(*e);
         eachClaimed(keys, work);
     }
-    void hold(Entry& e, qint64 reason = task::Ok);  // reason: the error that the tasks get; with Ok they are paused
+    void hold(Entry& e, qint64 reason = task::Ok);  // reason: a login error for the tasks, or Ok to pause them
     void start(Entry& e);
     void cancel(Entry& e);
-    // Returns false if a pause or a stop comes too late: e is a file or a top folder and is over, or its top folder is
-    // over. Any other finished folder may still contain unfinished files.
+    // Returns false if a pause or a stop comes too late, because e or its top folder is over. Folders below another one
+    // are an exception: they may be over and still contain unfinished files.
     bool isCommandable(const Entry& e) const;
 
     // ---- top folders ----
@@ -116,12 +116,12 @@ private:
     const quint64 m_number;
     const bool m_isByUser;
     const Pending m_command = Pending::None;
-    int m_worked = 0;                 // how many tasks eachClaimed() has handled
-    QVector<TaskRows::Due> m_notes;   // rows to write
-    bool m_hasNoted = false;          // this is a long command: letOthersIn() was called
+    int m_worked = 0;  // how many tasks eachClaimed() has handled
+    QVector<TaskRows::Due> m_notes;
+    bool m_hasNoted = false;          // letOthersIn() has noted rows; only long commands call it
     QVector<CloudFileBasePtr> m_now;  // tasks whose rows are written before the step is over
-    TaskQueues::Ready m_ready;        // keys to queue
-    struct DownloadEnd {              // the end of a folder's download, for the log
+    TaskQueues::Ready m_ready;
+    struct DownloadEnd {  // the end of a folder's download, for the log
         QSharedPointer<CloudFolder> root;
         int oldStatus, oldStage, oldScan;
         bool isFinished;

@@ -57,7 +57,7 @@ CloudCache::NodePtr CloudCache::newerThanRow(int id) const {
     return task ? task : m_state->dueNode(id);
 }
 
-// The caller holds treeStore().hold(), so that lists of children and their rows match.
+// The caller holds treeStore().hold(), so that a folder's lists of children match the table.
 CloudCache::NodePtr CloudCache::read(int id) const {
     if (const NodePtr newer = newerThanRow(id)) return newer;
     if (id != treeRoot) {
@@ -252,7 +252,7 @@ int CloudCache::childNumber(int id) const {
 int CloudCache::childAt(int id, int row) const {
     const auto folder = getCloudFolderById(id);
     const int child = folder ? folder->childrenAt(row) : NoNode;
-    // A view asks for one row after the other, and then for the node there. So the next nodes are read together.
+    // A view asks for one child after the other and needs its node, so the next nodes are read together.
     if (child != NoNode && !isCache(child)) at(folder->getChildren().mid(row, rowsAtOnce));
     return child;
 }

@@ -72,8 +72,8 @@ QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
     if (!file) return values;
     values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
            << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
-    // If the service lists no MD5, the node keeps its own. A new MD5 has to replace that, or a download of the new
-    // content would fail the check.
+    // If the service lists no MD5, the node keeps its own. A new MD5 has to replace the old one, or a download of
+    // the new content would fail the check.
     if (const QString md5 = file->getMD5(); !md5.isEmpty()) values << qMakePair(int(CloudDb::MD5), QVariant(md5));
     return values;
 }
@@ -147,7 +147,7 @@ void CloudCache::refreshModifyCache() {
         if (due.changes.isEmpty() && due.deletions.isEmpty()) return;
         State::AllDue failed;
         DbTransaction transaction(treeStore());
-        // Another process may have locked the database. Without a transaction, each row would wait for it again.
+        // Stop if another process has locked the database: otherwise each row would wait for it again.
         if (!transaction.hasBegun()) return m_state->returnDue(due);
         for (const State::Due& change : due.changes)
             if (!treeStore().store(*change.node, change.fields)) failed.changes[change.node->id] = change;
@@ -166,7 +166,7 @@ void CloudCache::setSeqNo(const QString& seqNo) { m_state->setSequence(seqNo); }
 
 // ---- new nodes ----
 
-// Stores a new node and gives it its id. With checkName it may update an existing node instead: see add().
+// Stores a new node and gives it its id. For checkName see add().
 bool CloudCache::settle(const NodePtr& node, bool checkName) {
     if (const NodePtr old = checkName ? at(treeStore().namesake(*node)) : NodePtr()) {
         takeOver(*old, *node);
@@ -287,7 +287,7 @@ void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
     drop({id});
 }
 
-// Deletes nodes for good. Their rows are deleted later, but from now on this class no longer shows the nodes.
+// The rows are deleted later, but from now on this class no longer shows the nodes.
 void CloudCache::forget(const QVector<int>& all, bool withDescendants) {
     inParts(all, [&](const QVector<int>& ids) {
         const auto step = treeStore().hold();

@@ -177,7 +177,7 @@ int CloudCache::addUploadNode(const QVector<NodePtr>& nodes, Era era, const std:
 int CloudCache::addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era,
                            const std::function<void()>& writeRest) {
     const auto step = treeStore().hold();
-    const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // for example after a logout
+    const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // era ended, for example by a logout
     if (isOver || !m_entries->load(list.id)) return 1;
     const TreeEntries::List place{list.id, accountId(list.id), direction};
     QVector<NodePtr> fresh;

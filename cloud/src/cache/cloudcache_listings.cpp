@@ -185,7 +185,7 @@ int CloudCache::familyContentIdReplace(int& id, int contentType) {
     }
     if (family->type != FamilyRootNode || family->getsid().isEmpty()) return 0;
     const int type = contentType == Files ? FamilyFilesNode : PhotoRootNode;
-    const auto step = treeStore().hold();  // two threads that ask at once get the same folder
+    const auto step = treeStore().hold();  // so that two threads don't make two folders
     if (const int known = find(id, type, false); known != NoNode) {
         id = known;
         return 0;

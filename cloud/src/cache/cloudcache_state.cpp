@@ -38,7 +38,7 @@ void CloudCache::State::indexAgain(const NodePtr& node) {
 }
 
 void CloudCache::State::drop(const QVector<int>& ids) {
-    QVector<NodePtr> dropped;  // destroyed when the lock is free again
+    QVector<NodePtr> dropped;  // destroyed after the unlock, because that takes long
     QWriteLocker locked(&lock);
     for (const int id : ids) {
         const NodePtr node = nodes.take(id);
@@ -50,7 +50,7 @@ void CloudCache::State::drop(const QVector<int>& ids) {
 }
 
 void CloudCache::State::clear() {
-    QHash<int, NodePtr> dropped;  // destroyed when the lock is free again
+    QHash<int, NodePtr> dropped;  // destroyed after the unlock, because that takes long
     QWriteLocker locked(&lock);
     dropped.swap(nodes);
     indexes = {};

@@ -30,14 +30,13 @@ struct CloudCache::State {
     QList<int> candidates(const QString& text, int field) const;
     void indexAgain(const NodePtr& node);
 
-    // Marks nodes as deleted. From now on find() and keep() return null for them, even while they still have rows. The
-    // rows are due to be deleted.
+    // Marks nodes as deleted. From now on find() and keep() return null for them. Their rows are deleted later.
     void forget(const QSet<int>& ids);
     bool isForgotten(int id) const;
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
     // If nodes were moved while the local disk was full, their rows still name the old parent. These two correct a list
-    // that was read from the table. withoutGone() leaves out nodes that were deleted or have left the folder.
-    // withArrived() puts nodes that have come into the list at its front, the newest first.
+    // that was read from the table. withoutGone() leaves out nodes that were deleted or moved away. withArrived() adds
+    // nodes that were moved into the list: at the front, the newest first.
     QVector<int> withoutGone(int folder, const QVector<int>& children) const;
     QVector<int> withArrived(int list, const QVector<int>& entries) const;
 

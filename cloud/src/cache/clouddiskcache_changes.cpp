@@ -12,7 +12,7 @@ int CloudDiskCache::modifyAll(const QVector<int>& ids, CloudDiskDb::Field field,
 int CloudDiskCache::modifyAll(const QList<QString>& lsids, CloudDiskDb::Field field, const QVariant& value) {
     QVector<TaskRows::Due> due;
     for (const QString& lsid : lsids) {
-        const FilePtr task = at(lsid);  // before modify(): another thread may remove the task after that
+        const FilePtr task = at(lsid);  // not after modify(): another thread may have removed the task then
         if (task && modify(lsid, field, value, false, false) == 0) due.append({task, {field}});
     }
     m_rows.now(due);  // at once: this may be a command of the user, which must survive a kill

@@ -105,8 +105,8 @@ QVector<QString> CloudDiskCache::downloadListNew(int accountId, const QString& p
     return getChildsByLsid(parentLsid, true, shownChildren(*this, false)).toVector();
 }
 
-// Returns what the list of finished transfers shows below this top folder, or at the top if `root` is empty. The order
-// is by lsid.
+// Returns what the list of finished transfers shows, ordered by lsid: the tasks in this top folder, or those at the top
+// if `root` is empty.
 static TaskBook::Tasks finishedBelow(const TaskBook& book, int accountId, const QString& root) {
     const auto isMeant = [&root](const FilePtr& task) {
         return pages::isInFinishList(*task, task.dynamicCast<CloudFolder>().data()) && task->getsourceLsid() == root;

@@ -67,7 +67,7 @@ protected:
     bool m_isAtService = false;
 
 private:
-    // Set by ask(). Atomic, because the slices' coordinator asks for addresses on its own thread.
+    // The last ask() has failed for good. Atomic, because the slices' coordinator asks for addresses on its own thread.
     std::atomic<bool> m_hasAskedInVain{false};
 
     void takeOverStopped();

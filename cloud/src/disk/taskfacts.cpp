@@ -47,7 +47,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
         // A task with a sid replaces that file at the service. Leave its hash alone: it is that of the old content, and
         // shows whether somebody else has changed the file there.
         if (!file || !file->getsid().isEmpty()) continue;
-        if (mayBeUnheard(*file, upload->source)) {  // an older request may have created the file with other content
+        if (mayBeUnheard(*file, upload->source)) {
             unheard.append(upload.key());
             continue;
         }

@@ -196,9 +196,8 @@ qint64 UploadRun::measure() {
     return task::Ok;
 }
 
-// Returns whether the path now leads to another file in another folder, for example on the next memory card. Two files
-// can have the same size and date, because a camera without a clock gives many pictures the same date. Then the digest
-// decides, if the task has one.
+// Returns whether the path now leads to another file in another folder, for example on the next memory card. If size
+// and date are the same, the digest decides: a camera without a clock gives many pictures the same date.
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
@@ -212,7 +211,7 @@ bool UploadRun::liesElsewhere() {
 // same.
 //
 // If size and date are the same but the rest of the stamp differs, the digest decides. Perhaps somebody has only made a
-// link to the file. But an encrypted container keeps its size and date even if its content changes.
+// link to the file. But an encrypted container keeps size and date even if its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // how TaskBook::bringAnew() leaves a finished upload

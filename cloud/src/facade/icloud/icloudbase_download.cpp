@@ -213,7 +213,7 @@ int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& reque
     return code != 0 ? code : int(download::Refused);
 }
 
-// Returns why the folder can't be downloaded to this path, or 0. Doesn't ask the service.
+// Returns why the folder can't be downloaded to this path, or 0.
 static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
     const auto isIt = [&folder](int id) {
@@ -418,7 +418,7 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
     request.goOn({}, scans);
-    if (scans.first().id == NoNode || run->isRevoked()) {  // the local disk is full, or the run was revoked
+    if (scans.first().id == NoNode || run->isRevoked()) {  // no id: the local disk is full
         tree().entries().end(run, task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;

@@ -21,7 +21,6 @@ static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVaria
 
 static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadRequest& request) {
     set(node, CloudDb::name, request.name);
-    // The file may have been moved.
     if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);
     if (node->nodeType != NodeFile) return;
     set(node, CloudDb::MD5, request.MD5);

@@ -17,7 +17,7 @@ enum FolderStatus { NotListed = 0, Refreshing = 11, Refreshed = 12, NotRefreshed
 constexpr int ListingSeconds = 600;
 constexpr int AccountRefresh = 12;  // tells the host that an account is being refreshed
 
-QString nameForLog(const CloudFolder& folder) {  // hides the name of an account
+QString nameForLog(const CloudFolder& folder) {
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
 

@@ -470,8 +470,7 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
         isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
         if (isNoted) tree().delUploadList(entry->id);
     }
-    // The local disk is full, or the run was revoked, for example by a pause. After a revocation end() doesn't store
-    // this code.
+    // The local disk is full, or the run was revoked. After a revocation end() doesn't store this code.
     if (!isNoted) {
         run->end(task::DiskFull);
         RefreshListUI(41, 7);

@@ -3,7 +3,7 @@
 // apart, and take keys off the queues.
 //
 // The host names tasks by the ids of their rows or by their lsids. A task that is named twice counts once. Lists may be
-// long: each function goes through a list once, and doesn't log every task.
+// long, so the functions don't log every task.
 #include <QElapsedTimer>
 
 #include "base/log.h"

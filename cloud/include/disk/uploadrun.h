@@ -49,8 +49,8 @@ protected:
     // Returns whether the local file's digest is still the known one. `now` is the present digest, or empty if it
     // couldn't be made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
-    // Sends a request, with several tries if it is repeatable. That is enough: if the service can't be reached or
-    // refuses, go() normally makes no further attempt.
+    // Sends a request, with several tries if it is repeatable. If the service still can't be reached or refuses, go()
+    // gives up, except after create() if repeatsCreation() is false.
     qint64 ask(const std::function<qint64()>& request);
     bool hasChanged();                 // true if the local file has changed since it was measured, or is gone
     void countAnew() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more
@@ -67,7 +67,7 @@ protected:
     bool m_isAtService = false;
 
 private:
-    // Set by ask(). Atomic, because the slices' coordinator asks for addresses on its own thread.
+    // The last ask() has failed for good. Atomic, because the slices' coordinator asks for addresses on its own thread.
     std::atomic<bool> m_hasAskedInVain{false};
 
     void takeOverStopped();

@@ -170,7 +170,7 @@ public:
     static void closeCloudSyncDiskExe();
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
-    void NGBuryingPonte(int accountId, int point);  // for hosts that report usage; does nothing
+    void NGBuryingPonte(int accountId, int point);  // does nothing; kept for hosts that call it
 
     static Producer m_uploadProducer;
     static Producer m_downProducer;
@@ -193,8 +193,8 @@ protected:
     bool endWork(std::chrono::milliseconds limit);  // false: a thread still uses this object
     static QString h5CurrentDirId();                // reads m_h5currentDirId under its lock
     static void setH5CurrentDirId(const QString& sid);
-    static void showPageOf(int userId);               // sets the page's user; if that changes, clears its folder
-    static void leavePageOf(const QString& account);  // clears the page's folder if the page is this account's
+    static void showPageOf(int userId);               // sets the page's user; for a new one, clears h5CurrentDirId()
+    static void leavePageOf(const QString& account);  // clears h5CurrentDirId() if the page is this account's
     static void awaitLists();                         // waits until init() has loaded the transfer lists
 
     // ---- refreshing folders ----
@@ -272,14 +272,14 @@ protected:
     std::atomic<int> m_uploadTaskLimit{0};
     std::atomic<int> m_downloadTaskLimit{0};
     std::unique_ptr<KeepAwake> m_powerRequest;
-    std::mutex m_powerRequestMutex;  // guards m_powerRequest
+    std::mutex m_powerRequestMutex;
 
 private:
     // ---- threads and account ----
     static void hasLoaded();
     static void inBackground(std::function<void()> job);  // endWork() waits for the job
     static bool sleep(std::chrono::milliseconds time);    // false: the façade is ending
-    static bool awaitNextStart();                         // pauses after a failed upload; false: the façade is ending
+    static bool awaitNextStart();                         // waits after a failed upload; false: the façade is ending
     static void startConsumers(const QVector<Consumer*>& consumers);
     int refreshNow(int folderId);
     void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // `folder` may also be an account
@@ -339,7 +339,7 @@ private:
     // Other threads than the workers may still call this object, for example when they have written a small file to the
     // local disk. They hold a copy of m_use meanwhile, and endWork() waits until all copies are gone.
     std::shared_ptr<void> m_use;
-    // The workers of both directions, for endWork(). At the end of the process, m_uploadConsumers and m_downConsumers
-    // may be destroyed before this object.
+    // All workers. endWork() needs this list because at the end of the process, the static m_uploadConsumers and
+    // m_downConsumers may be destroyed before this object.
     QVector<Consumer*> m_workers;
 };

@@ -10,10 +10,9 @@
 #include "cache/taskbook.h"
 
 // Returns whether the listing of this folder has to stop:
-// - If a scan needs the listing: when the scan is revoked. The gate doesn't tell that, because any new download opens
-//   it again, even during a logout.
-// - Otherwise: when the gate for the folder's direction is shut. So an upload's listing goes on when the downloads
-//   stop.
+// - If a scan needs the listing: when the scan is revoked. The gate StopDownloads can't tell that, because any new
+//   download opens it again, even during a logout.
+// - Otherwise: when StopUploads is shut, for an upload's folder; when StopDownloads is shut, for other folders.
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
 using SharedPage = std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;

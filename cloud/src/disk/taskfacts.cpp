@@ -44,10 +44,10 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
-        // A task with a sid replaces that file at the service. Its record keeps the old content's hash, which shows
-        // whether somebody else has changed the file there.
+        // A task with a sid replaces that file at the service. Leave its hash alone: it is that of the old content, and
+        // shows whether somebody else has changed the file there.
         if (!file || !file->getsid().isEmpty()) continue;
-        if (mayBeUnheard(*file, upload->source)) {  // an older request may have created the file with other content
+        if (mayBeUnheard(*file, upload->source)) {
             unheard.append(upload.key());
             continue;
         }

@@ -43,7 +43,7 @@ public:
 private:
     struct Latest {
         FilePtr file;
-        bool isOld = false;  // its task was over already at the last clean()
+        bool isOld = false;  // its task was over at the last clean(); the next one removes this entry
     };
     static QString keyOf(const TaskStore& store, const CloudFile& file) {
         return QStringList{QString::number(quintptr(&store)),
@@ -86,8 +86,8 @@ void UploadRun::takeOverStopped() {
         latestUploads().exchange(store(), m_file);
         return;
     }
-    // The new task also takes over the file's id at the service, but only if the old task still has its run, so was
-    // stopped just now. Later, somebody may have moved this file, and the new content would go to the wrong folder.
+    // Take over the file's id at the service only if the old task still has its run: then it was stopped just now.
+    // After a longer time, somebody may have moved that file, and the new content would go to the wrong folder.
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
     if (isStopped()) return;  // a later run can still take the upload over
@@ -186,8 +186,8 @@ qint64 UploadRun::measure() {
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
     if (liesElsewhere()) return result::FileMissing;
-    // Notes again when the local folder was created. Rows of older versions lack this time, and a copy of the folder on
-    // a new disk has another one.
+    // Later attempts compare the local folder's creation time. Note the present one: rows of older versions have none,
+    // and a copy of the folder on a new disk has another.
     noteFolder(store(), *m_file);
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
@@ -196,15 +196,14 @@ qint64 UploadRun::measure() {
     return task::Ok;
 }
 
-// Returns whether another folder has this path now, with another file in it. For example, the user has changed the
-// memory card. If size and date are the same, the digest decides, if the task has one: a camera without a clock gives
-// many pictures the same date.
+// Returns whether the path now leads to another file in another folder, for example on the next memory card. If size
+// and date are the same, the digest decides: a camera without a clock gives many pictures the same date.
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
     if (!isKnown || same::isStampOf(*m_file, m_stamp) || !same::hasOtherFolder(*m_file)) return false;
-    // Reading the file may take minutes. isOnlyTouched() shows the progress; isUnwritten() also works if only the MD5
-    // is known.
+    // Both may read the file for minutes. isOnlyTouched() comes first because it shows the progress. isUnwritten() also
+    // works if only the MD5 is known.
     return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 
@@ -212,12 +211,12 @@ bool UploadRun::liesElsewhere() {
 // same.
 //
 // If size and date are the same but the rest of the stamp differs, the digest decides. Perhaps somebody has only made a
-// link to the file. But an encrypted container keeps its size and date even if its content changes.
+// link to the file. But an encrypted container keeps size and date even if its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // how TaskBook::bringAnew() leaves a finished upload
-    // askedAt is 0, for example, after a request that has found the local file deleted. If a file of the old size is
-    // back, its date may differ, and the digest decides.
+    // An earlier request may have found the local file deleted, and set askedAt to 0. If the user has restored the file
+    // since, its date may differ, so the digest decides.
     const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
     return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
@@ -226,7 +225,8 @@ bool UploadRun::isThereAlready() {
 bool UploadRun::isOnlyTouched() {
     const int stage = m_file->status2;
     const bool isSame = hasSameContent();
-    // hasSameContent() has changed the stage. After a stop, the old stage makes the next run compare again.
+    // hasSameContent() has changed the stage. After a stop, isThereAlready() needs the old one to compare again in the
+    // next run.
     if (isSame || isStopped()) setStage(stage);
     return isSame;
 }

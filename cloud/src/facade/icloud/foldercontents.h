@@ -28,7 +28,7 @@ private:
     const QString m_path;
     const int m_place;
     const std::function<void()> m_awaitPlace;
-    QHash<QString, CloudFileBasePtr> m_known;  // by name; kept when the folder is read again
+    QHash<QString, CloudFileBasePtr> m_known;  // the files by name; kept when the folder is read again
     QVector<CloudFileBasePtr> m_files;
     std::vector<DirectoryEntry> m_folders;
     int m_firstFailure = 0;

@@ -145,8 +145,8 @@ void ICloudBase::init() {
     });
 }
 
-// Each of these threads keeps a file open. While the process can open only a few more files, all threads but the first
-// wait, because the first one's transfers need them.
+// Each of these threads keeps a file open. While the process can open only a few more files, just the first thread is
+// started, so that its transfers can still open some.
 void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     constexpr milliseconds Pause{500};
     for (Consumer* consumer : consumers) {
@@ -252,7 +252,7 @@ void ICloudBase::awaitLists() {
 
 void ICloudBase::refreshAccount(QString account) {
     const Sessions::Turn turn = sessions().turn(Sessions::Login);
-    sessions().hold();  // waits until a logout before this login has ended or given up
+    sessions().hold();  // waits until an earlier logout has succeeded or failed
     const QString former = getCurrentAccount();
     if (former != account) leavePageOf(former);
     if (sessions().hasLoggedOutSince(turn)) return;

@@ -145,8 +145,8 @@ int ICloudBase::stopFinish(const QVector<int>& ids) {
     return 0;
 }
 
-// The number of running jobs of deleteUploadTask(). What they can't delete now, deleteSetAside() tries again later. It
-// does nothing while a job runs: both would ask the service to delete the same uploads.
+// The number of running jobs of deleteUploadTask(). While there are any, deleteSetAside() does nothing. Otherwise both
+// would ask the service to delete the same uploads.
 static std::atomic<int> deletions{0};
 
 int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
@@ -157,7 +157,7 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
             const QString key = TreeEntries::key(id);
             book().awaitRun(key, std::chrono::seconds(30));  // its worker may still be getting an upload id
             if (!sleep({})) break;                           // the façade ends; the next one deletes the rest
-            if (!book().at(key)) continue;                   // logged out: deleted after the next login
+            if (!book().at(key)) continue;                   // logged out: the upload is deleted after the next login
             const qint64 code = manager().deleteUploadTask(id, false);
             if (code == task::Ok || task::isLasting(code)) tree().delUploadList(id);
         }
@@ -180,14 +180,14 @@ int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
     return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
 }
 
-// Returns the ids of the account's list. The command also applies to files that scans find later.
+// Returns the ids of the account's list. holdAll() gives the command also to files that scans find later.
 template <Direction direction, bool isHeld>
 static QVector<int> listOf(int account) {
     OpenRequest::holdAll(account, direction, isHeld);
     return direction == Direction::Up ? tree().uploadList(account) : tree().downloadList(account);
 }
 
-// Returns the ids of all unfinished transfers of the account. Scans that are under way add nothing more.
+// Ends the account's scans, and returns the ids of all its unfinished transfers.
 template <Direction direction>
 static QVector<int> everythingOf(int account) {
     QVector<int> ids;

@@ -29,7 +29,7 @@ using classic::tree;
 
 static TaskBook& book() { return tree().entries().book(); }
 
-// ---- what a page or the host's view asks for ----
+// ---- requests of the host and its pages ----
 
 int ICloudBase::download(const QVector<int>& ids, const QString& dir) {
     awaitLists();
@@ -86,8 +86,8 @@ static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, d
     return {node->id, dir, name, dir};
 }
 
-// Returns the target folder for each id: `dir`. But if the file or folder is already being downloaded to that local
-// folder by another path, such as a link, returns the other path.
+// Returns `dir` for each id. But if an earlier request already downloads the same to this local folder, and names the
+// folder by another path (through a symbolic link), returns that path.
 static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
     QVector<QString> asked, onTheirWay;
     bool isAnyFolder = false;
@@ -167,8 +167,8 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
     return walk(scans.value(0), request);
 }
 
-// The totalRecord of a folder that couldn't be listed completely. It stays in the download list as failed. If the user
-// starts it, it is listed again.
+// The totalRecord of a folder that couldn't be listed completely. The folder stays in the download list as failed. If
+// the user starts it, it is listed again.
 static constexpr int NotListed = -1;
 
 // Makes the list entry for a folder that has vanished at the service, and so from the tree.
@@ -213,7 +213,7 @@ int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& reque
     return code != 0 ? code : int(download::Refused);
 }
 
-// Returns why the folder can't be downloaded to this path, or 0. Doesn't ask the service.
+// Returns why the folder can't be downloaded to this path, or 0.
 static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
     const auto isIt = [&folder](int id) {
@@ -224,8 +224,8 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // the folder lies in itself
 }
 
-// Lists the folder, adds downloads for its files, and does the same with each folder in it. Local folders are created
-// with their files. So a folder gets a task only if it is empty or couldn't be listed completely.
+// Lists the folder, adds downloads for its files, and does the same with each folder in it. The download of a file also
+// creates its local folder. So a folder gets a task only if it is empty or couldn't be listed completely.
 int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
@@ -342,8 +342,8 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& reque
     if (entries.isEmpty()) request.goOn(done, below);
     int code = 0, tried = 0;
     inParts(entries, [&](const QVector<FilePtr>& part) {
-        // Stop when the local disk is full. If the next part then succeeded, it would note all files before it as
-        // added, too, and some would never be downloaded.
+        // If the local disk was full for one part, don't try the next. If that succeeded, all files before it would
+        // count as added, and those of the failed part would never be downloaded.
         if (code == task::DiskFull) return;
         tried += part.size();
         const auto noteRest = [&] {
@@ -384,7 +384,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
-        // The file's own id can't be used: finished files of the safe box are no longer in the tree.
+        // Don't pass the file's own id: finished files of the safe box are no longer in the tree.
         if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
@@ -393,8 +393,8 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
     h5PushTransferCount();
 }
 
-// fetch() also ends the file's task, and then calls `tell`, which informs the host. Sometimes this function has
-// returned before that.
+// `tell` informs the host when the download has ended. For a small file, another thread may call it after this function
+// has returned.
 int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
@@ -418,7 +418,7 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
     request.goOn({}, scans);
-    if (scans.first().id == NoNode || run->isRevoked()) {  // the local disk is full, or the run was revoked
+    if (scans.first().id == NoNode || run->isRevoked()) {  // no id: the local disk is full
         tree().entries().end(run, task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;

@@ -13,7 +13,7 @@
 using classic::manager;
 using classic::tree;
 
-// ---- nodes for what a page names ----
+// ---- nodes for files and folders that a page names ----
 
 static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVariant& value) {
     tree().modify(node->id, field, value, true, true, true);
@@ -21,7 +21,6 @@ static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVaria
 
 static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadRequest& request) {
     set(node, CloudDb::name, request.name);
-    // The file may have been moved.
     if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);
     if (node->nodeType != NodeFile) return;
     set(node, CloudDb::MD5, request.MD5);
@@ -99,7 +98,7 @@ int ICloudBase::openFileById(int id, bool flag) {
 }
 
 // Returns all finished transfers at the local paths to which this file was downloaded. findCopy() needs them all, but
-// the caller itself reads only 500 finished transfers.
+// openLocalExistFile() otherwise passes it only 500 finished transfers.
 static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))

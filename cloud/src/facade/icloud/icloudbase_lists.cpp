@@ -22,8 +22,7 @@ constexpr int SyncList = 4;
 
 QString speedTextOf(qint64 speed) { return pages::speedText(speed, QStringLiteral("0Byte/s")); }
 
-// Returns all files that have a run. Some have no worker any more, for example because they are still being written to
-// the local disk.
+// Returns all files that have a run. These include downloads that still have to be written to the local disk.
 QVector<QSharedPointer<CloudFile>> inWork(Direction direction) {
     return gathered<QVector<QSharedPointer<CloudFile>>>(
         tree().entries().book().inWork(direction),
@@ -152,7 +151,7 @@ int ICloudBase::groupH5transferListResponse(int startIndex, int count, int type,
     if (startIndex < 1 || count < 0 || type < UploadList || type > FinishedList)
         return REFUSED(-1) << ", parameter is error. index = " << startIndex << ", count = " << count
                            << ", type = " << type;
-    tree().at(ids.mid(startIndex - 1, count));  // reads all missing records at once
+    tree().at(ids.mid(startIndex - 1, count));  // loads the records together, not one by one below
     const int unknown = makeRows(ids, startIndex, count, [&](int id) {
         const auto task = tree().at(id);
         if (!task) return Row::Unknown;

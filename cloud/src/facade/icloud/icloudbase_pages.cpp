@@ -117,7 +117,7 @@ void ICloudBase::setCurrentDir(int dirId) {
     ResetCloudListUI();
 }
 
-// A folder that was never listed has the status of its account, because its listing waits for the account's.
+// A folder that was never listed shows its account's status, because the account has to be listed first.
 int ICloudBase::getDirStatus(int id) {
     const auto node = tree().at(id);
     if (!node) return 0;
@@ -142,7 +142,7 @@ void ICloudBase::h5SetCurrentUserId(int userId) {
 }
 
 int ICloudBase::onH5MailAccIdToCloudAccId(int& id) {
-    awaitLists();  // the tree may not know the account before
+    awaitLists();  // until the lists are loaded, the tree may lack the account
     if (manager().onH5MailAccIdToCloudAccId(id) == 0) return 0;
     // If the local disk was full at the login, the tree may lack this account. It is added now.
     QVector<int> made;

@@ -15,9 +15,9 @@ namespace {
 
 enum FolderStatus { NotListed = 0, Refreshing = 11, Refreshed = 12, NotRefreshed = 13 };
 constexpr int ListingSeconds = 600;
-constexpr int AccountRefresh = 12;  // `kind` for NewWorkUI() and ObjectEventUI()
+constexpr int AccountRefresh = 12;  // tells the host that an account is being refreshed
 
-QString nameForLog(const CloudFolder& folder) {  // hides the name of an account
+QString nameForLog(const CloudFolder& folder) {
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
 
@@ -129,9 +129,8 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
-        // The user may have opened a folder whose listing had to wait for the account's. Meanwhile the folder shows the
-        // account's status. So begin its listing before that status changes, or the folder would seem to be listed
-        // already.
+        // The user may have opened a folder that had to wait until the account was listed. Until then, the folder shows
+        // the account's status. Begin its listing before this status becomes Refreshed, or it would seem to be listed.
         const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
         const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
         if (hasWaited && takeRefresh(*shown)) listInBackground(shown);

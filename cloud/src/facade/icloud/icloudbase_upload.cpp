@@ -68,8 +68,8 @@ struct ICloudBase::UploadScan {
     QVector<QString>* failedFolders = nullptr;  // gets the folders that fail; null: the host isn't told of them
     int isOfficeFile = 0;
     OpenRequest request{Direction::Up};
-    // Ids of list entries for files whose local path is a folder now. The keys come from placeOf(). Either the folder
-    // has replaced the file, or it couldn't be read before. When the folder is uploaded, its old entry is removed.
+    // By placeOf(): the ids of list entries for files whose local path is a folder now. Either the folder has replaced
+    // the file, or it was listed as a file because it couldn't be read. When the folder is uploaded, the entry goes.
     QHash<QString, int> former = {};
     QSet<int> listed = {};  // parent folders that were listed for this request
 
@@ -81,7 +81,7 @@ struct ICloudBase::UploadScan {
         request.goOn({}, scans);
         return scans;
     }
-    // Returns a key for the local file and its target folder. The folder's node id can't be part of it, because each
+    // Returns a key for the local file and its target folder. It has the target's sid, not its node id, because each
     // request of a page makes a new node.
     static QString placeOf(const CloudFileBase& upload) {
         return QStringList{upload.getlocalPath(), upload.getpsid(), QString::number(upload.businessType),
@@ -276,7 +276,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     };
     FolderContents contents(path, folder, awaitPlace);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
-    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // 0, or why bringBack() has failed
+    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // 0 if only single files have failed
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         leaveOut(due, path, code, scan);
@@ -330,9 +330,9 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
     return 0;
 }
 
-// The user may save a file while its last bytes are being sent, and then request it again. That upload ends with the
-// old content, so another one follows it if the file has changed. An upload that still has bytes to send looks at the
-// file again by itself.
+// Called for each requested file. If an earlier upload has already sent all its bytes, the user may have saved the file
+// since. So this waits until that upload has ended, and adds another one if the file has changed. An upload that still
+// has bytes to send looks at the file again by itself.
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
@@ -470,8 +470,7 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
         isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
         if (isNoted) tree().delUploadList(entry->id);
     }
-    // The local disk is full, or the run was revoked, for example by a pause. After a revocation end() doesn't store
-    // this code.
+    // The local disk is full, or the run was revoked. After a revocation end() doesn't store this code.
     if (!isNoted) {
         run->end(task::DiskFull);
         RefreshListUI(41, 7);

@@ -41,7 +41,7 @@ struct BulkCommands::State {
     };
     std::mutex mutex;           // guards the members up to isOver
     quint64 clicks = 0;         // the number of the last click
-    QHash<int, Click> waiting;  // the last click for each list
+    QHash<int, Click> waiting;  // for each list, the click that hasn't taken effect yet
     QHash<int, quint64> jobs;   // for each list, the number of its latest job from inTurn()
     bool isOver = false;
     std::atomic<int> unfinished{0};  // jobs in the lane

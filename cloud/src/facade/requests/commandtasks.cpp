@@ -52,7 +52,7 @@ QVector<int> rowsOf(const Tasks& tasks) {
 Tasks withAllBelow(const Tasks& named) { return withAllBelow(named, cache().book()); }
 Tasks withAllBelow(const Tasks& named, const TaskBook& book) {
     Tasks all = named;
-    if (named.size() == 1) return all += book.below(named.first()->getlsid(), true);  // can't have duplicates
+    if (named.size() == 1) return all += book.below(named.first()->getlsid(), true);  // one task: nothing comes twice
     QSet<const CloudFileBase*> known;
     for (const CloudFileBasePtr& task : named) known.insert(task.data());
     for (const CloudFileBasePtr& task : named) {

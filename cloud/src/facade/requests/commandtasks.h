@@ -3,7 +3,7 @@
 // apart, and take keys off the queues.
 //
 // The host names tasks by the ids of their rows or by their lsids. A task that is named twice counts once. Lists may be
-// long: each function goes through a list once, and doesn't log every task.
+// long, so the functions don't log every task.
 #include <QElapsedTimer>
 
 #include "base/log.h"
@@ -20,7 +20,7 @@ enum class By { Ids, Lsids };  // how the host has named the tasks
 // These leave out unknown ids and lsids.
 Tasks tasksOf(const QVector<int>& ids);
 Tasks tasksOf(const Keys& lsids);
-QVector<int> numbersIn(const Keys& texts);  // the mounted drive's tasks are named by numbers
+QVector<int> numbersIn(const Keys& texts);  // the ids of the mounted drive's tasks, which hosts pass as texts
 QVector<int> rowsOf(const Tasks& tasks);    // the row ids of the tasks that have a row
 
 Tasks withAllBelow(const Tasks& named);
@@ -44,8 +44,8 @@ Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member,
 
 // Takes the tasks' keys off all queues and pools, and unparks uploads.
 void takeOffQueues(const Tasks& tasks);
-// Does the same, but leaves out tasks that a thread works on. Call it before the tasks are paused: later the user may
-// have started them again, and their new keys would be taken off.
+// Does the same, but only for unfinished tasks that no thread works on. Call it before the tasks are paused. Afterwards
+// the user may start them again, and then their new keys would be taken off.
 void takeWaitingOffQueues(const Tasks& tasks);
 
 // Logs a command under the name of the function that the host has called.

@@ -20,8 +20,8 @@ namespace {
 using FilePtr = CloudFileBasePtr;
 using Files = QVector<FilePtr>;
 
-// New rows are written together, because many take hardly longer than a few. But they are written sooner if the workers
-// have fewer than EnoughWork tasks left.
+// The rows of new tasks are written together, because many take hardly longer than a few. But if fewer than EnoughWork
+// other tasks wait for the workers, the scan doesn't wait until there are MostInAWrite.
 constexpr int MostInAWrite = 1000;
 constexpr int EnoughWork = 200;
 
@@ -43,14 +43,14 @@ public:
         if (!m_store.rows().flush()) return task::DiskFull;  // write the folder's row before those of its files
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        // If tasks couldn't be stored, the local disk is full. If a folder's task is missing because of that, the files
-        // in it are refused. So return DiskFull instead of m_refusal.
+        // If tasks couldn't be stored, the local disk is full. That may also be the reason for m_refusal: files are
+        // refused if the task of their folder is missing.
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
 
 private:
-    // Lists all folders once more if files are missing. Somebody may have moved them meanwhile into a folder that was
-    // listed before.
+    // Lists all folders once more if the service has counted more files than were found. Somebody may have moved files
+    // meanwhile into a folder that was listed before.
     qint64 listAll() {
         m_folders.enqueue(m_root);
         if (const qint64 code = listQueued(); code != task::Ok) return code;
@@ -90,7 +90,7 @@ private:
 
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
-        // If a host scans by itself, the folder's status counts.
+        // Without m_scan, a host scans by itself. Then the gate and the folder's status tell whether to stop.
         const int status = m_root->status;
         return m_store.book().isShut(Gate::StopDownloads) || task::isPaused(status) ||
                task::state(status) == task::State::Stopped;
@@ -169,8 +169,8 @@ private:
     }
 
     // The service lists the latest changes first. If a file on a later page changes during the listing, it moves to the
-    // front and is missed. So this reads the first pages again. It ends after a page that has no missed file, and whose
-    // last file hasn't changed since the listing began.
+    // front and is missed. So this reads the pages again from the first one, until a page has no missed file and ends
+    // with a file that hasn't changed since the listing began.
     qint64 lookAgain(const QSharedPointer<CloudFolder>& folder, const QDateTime& newest) {
         CloudContentReqBase request = firstPage(*folder);
         for (;;) {
@@ -189,8 +189,8 @@ private:
         return request;
     }
 
-    // Runs on the scan's own thread, because the request may call a hook, for example when the login has ended. In the
-    // hook the host may log out, and a logout waits for scans on all threads but its own.
+    // Call this only on the scan's own thread. The request may call a hook, in which the host may log out. On another
+    // thread, the logout would wait for the scan, and the scan for the hook.
     qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
@@ -345,8 +345,8 @@ private:
         child.settaskStartTime(folder.gettaskStartTime());
         child.setdownRootDir(folder.getdownRootDir());
         child.operType = OperDownload;
-        // Requests for a family's music and photos have to name their kind. After a restart only netCatalogType tells
-        // it, because a task's row has no `type`.
+        // Requests for a family's file have to name its kind, such as music or photo. After a restart only
+        // netCatalogType tells the kind, because a task's row has no `type`.
         if (isSharedSpace(m_store.spaceOf(child)) && child.netCatalogType == 0)
             child.netCatalogType = child.type.loadAcquire();
         child.id = -1;
@@ -363,7 +363,7 @@ private:
     Files m_added;                                          // new tasks without a row
     std::future<bool> m_stored;                             // whether the tasks before m_added have got their rows
     QSet<QString> m_listed;                                 // sids of everything found, and of m_root
-    // Change times of the first and the last file of the latest page.
+    // Change times of the first and the last file of the latest page, for lookAgain().
     QDateTime m_begun, m_reached;
     QHash<QString, FilePtr> m_known;  // by sid: the tasks that the current folder had before
     QSet<QString> m_names;            // local names that are taken in the current folder

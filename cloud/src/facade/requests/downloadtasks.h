@@ -42,19 +42,20 @@ CloudFileBasePtr folderOnItsWay(const TaskBook& book, CloudFolder& asked, const 
 bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed,
            const std::function<bool()>& isStopped = {});
 
-// Writes the rows of new tasks, and returns the tasks that have got one. The others are removed. This comes before the
-// first byte: after a crash, nobody would know to which task a partial file belongs.
+// Writes the rows of new tasks, and returns the tasks that have got one. The others are removed. Call this before the
+// files are downloaded: after a crash, nobody would know to which task a partial file belongs.
 QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr>& admitted);
 
 // The local names that the files and folders of one request get. No two may get the same name.
 struct Owners {
     QHash<QString, QString> contents{};  // local name -> the file or folder that gets it
-    NamesInFolders names{};              // names that hasThisName() has read from the local disk
+    NamesInFolders names{};              // names in local folders, so that each folder is read only once
     same::FolderNames folders{};
-    std::optional<QHash<QString, CloudFileBasePtr>> toCome{};  // unfinished folder downloads of both drives, by path
+    // By path: unfinished folder downloads of the disk and of the mounted drive.
+    std::optional<QHash<QString, CloudFileBasePtr>> toCome{};
 };
-// Returns the target folder for `asked`: `folder`. But if `asked` is already being downloaded to that local folder by
-// another path, such as a link, returns the other path.
+// Returns `folder`. But if a task already downloads `asked` to this local folder, and names the folder by another path
+// (through a symbolic link), returns that path.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
 // Returns the local names of those files among `nodes` that are being downloaded to `target` already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
@@ -73,7 +74,7 @@ struct Copy {
     bool isCurrent = true;  // false: the service has a newer content
 };
 // Looks for a copy that one of the downloads in `tasks` has brought to this folder. If there is none, or only an older
-// one, `asked` gets the local name for a new download. This may replace an older copy that nobody has changed.
+// one, `asked` gets the local name for a new download, which may replace an older copy that nobody has changed.
 Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
 // Asks the service how much a folder holds, and notes that in its record. Returns the size, or 0 if it isn't known.

@@ -54,7 +54,7 @@ public:
     QVector<QString> stopUploadKeys() const { return m_stopKeys.get(); }
     void clearStopUploadKeys() { m_stopKeys->clear(); }
 
-    // ---- local folders without a task, though files wait for them ----
+    // ---- requests to make a folder's missing task, for which uploads wait ----
     void addBlockRepairRequest(BlockData request);  // ignores a second one for the same folder
     QVector<BlockData> blockRepairRequests() const { return m_requests.get(); }
     QVector<BlockData> takeBlockRepairRequests() { return m_requests.take(); }

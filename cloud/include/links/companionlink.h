@@ -46,7 +46,7 @@ public:
     // True once a companion has been found. Until then commands fail at once. When one is found, it is sent the current
     // login automatically.
     bool hasMetPeer() const { return m_hasMetPeer; }
-    // True after the link has looked for a companion for the first time.
+    // True after the link has looked for a companion for the first time, even if it has found none.
     bool hasLooked() const { return m_hasLooked; }
 
     // How often all links look for a companion, and how often they check whether it answers. Tests set this before they

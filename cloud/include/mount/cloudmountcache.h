@@ -99,7 +99,7 @@ public:
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);
 
-    int spaceOf(const CloudFileBase& task) const override;  // always MountedPds: pages may have written another type
+    int spaceOf(const CloudFileBase& task) const override;  // always MountedPds, even if a page has named another type
 
 protected:
     CloudMountCache();

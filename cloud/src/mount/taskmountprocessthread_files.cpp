@@ -77,8 +77,8 @@ void TaskMountProcessThread::upHandle() {
     if (const int id = uploads().takeNow().toInt()) work(id);
 }
 
-// Uploads a file. If it is tiny, tiny files behind it in the line go with it: their rows are written together, and
-// their bytes are sent at the same time.
+// Uploads a file. If it is tiny, the tiny files behind it in the line are uploaded with it: their rows are written
+// together, and their bytes are sent at the same time.
 void TaskMountProcessThread::workTogether(int id) {
     const QVector<TaskRunPtr> runs = takeTogether(id);
     if (runs.isEmpty()) return;

@@ -39,9 +39,9 @@ public:
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
-        // Call the host's hook on this thread, which has begun the scan, and not on one of the pool. If the host logs
-        // out in the hook, the logout waits for all scans that other threads have begun. So it would wait for this
-        // scan, and this scan for the hook.
+        // Call the host's hook on the thread that has begun the scan. If the host logs out in the hook, the logout
+        // waits for the scans of all other threads. On a thread of the pool, it would wait for this scan, and this scan
+        // for the hook.
         for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
         return mustStop() ? qint64(task::ScanBrokenOff) : m_code.load();
     }

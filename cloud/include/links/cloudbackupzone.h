@@ -2,9 +2,9 @@
 // The link to the backup disk, a process beside the host. It starts the process, watches it, and passes on what the
 // host's pages ask.
 //
-// After the link has connected to the process for the first time, it starts the process again whenever that has ended,
-// even if the host has ended it. A process that answers nothing for half a minute is killed and replaced. Several hosts
-// may watch the same process, but only one at a time starts or ends it.
+// After the first connection, the link restarts the process whenever it ends, even if the host has ended it. A process
+// that answers nothing for half a minute is killed and replaced. Several hosts may watch the same process, but only one
+// at a time starts or ends it.
 //
 // Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
 // known to hang. Numbers and texts are passed on unchanged between the process and the host's pages.

@@ -1,14 +1,14 @@
 #pragma once
 // A link to the sync folder's process that uses two message queues. CCloudSyncZone is another link to the same process,
-// and the one that the library itself creates. Both publish their port in the same shared text, so a host may only have
-// one of them.
+// and the one that the library itself creates. Both links publish their port in the same shared text, so a host may
+// only have one of them.
 //
 // init() connects, and start() begins to receive messages. A request only sends its message and doesn't wait for the
 // answer. Answers and other messages of the process arrive on this object's thread, which passes them to the host as
 // events.
 //
-// closeLink() and the destructor wait until this object's thread has ended. But if the host calls closeLink() on this
-// thread, while it handles an event, closeLink() doesn't wait. Another thread has to destroy the object then.
+// closeLink() and the destructor wait until this object's thread has ended. But if the host calls closeLink() on that
+// thread, while it handles an event, closeLink() doesn't wait. Then another thread has to destroy the object.
 #include <QMutex>
 #include <QThread>
 #include <atomic>

@@ -46,7 +46,7 @@ public:
     // True once a companion has been found. Until then commands fail at once. When one is found, it is sent the current
     // login automatically.
     bool hasMetPeer() const { return m_hasMetPeer; }
-    // True after the link has looked for a companion for the first time. hasMetPeer() tells whether it has found one.
+    // True after the link has looked for a companion for the first time, even if it has found none.
     bool hasLooked() const { return m_hasLooked; }
 
     // How often all links look for a companion, and how often they check whether it answers. Tests set this before they
@@ -79,10 +79,10 @@ protected:
     void open();
     void close();
 
-    // The time limit for commands that change something. While checks of the companion fail, most commands are given up
-    // after three seconds, but not these: a slow companion still carries them out, and the user would repeat a command
-    // that seems to have failed. If one more check shows that the companion hangs, such a command isn't sent at all.
-    // The extra millisecond tells this limit from UsualLimit.
+    // The time limit for commands that change something. If the last check of the companion has failed, most commands
+    // are given up after three seconds. These aren't: a slow companion may still carry them out, and the user would
+    // repeat them. Instead, the companion is checked once more. If it hangs, the command isn't sent at all. The extra
+    // millisecond is there because the code recognizes these commands by their limit.
     static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
 
     // Sends a command, which is a word and a JSON object, and blocks until the companion has answered. Failures are
@@ -90,7 +90,7 @@ protected:
     LinkReply ask(const QString& word, const QJsonObject& body, std::chrono::milliseconds limit = UsualLimit,
                   const char* caller = __builtin_FUNCTION());
     LinkReply askPlain(const QString& word, std::chrono::milliseconds limit = UsualLimit,
-                       const char* caller = __builtin_FUNCTION());  // sends only the word
+                       const char* caller = __builtin_FUNCTION());  // sends a command without a JSON object
     int checkOnline() { return askOnline(false, "checkOnline"); }
 
     // Registers a message that the companion may send. The companion gets its answer, and `work` runs on the thread
@@ -115,7 +115,7 @@ protected:
     virtual void checkPeer(bool /*isOnline*/) {}  // called every five seconds
     bool owesLogin() const { return m_owesLogin; }
     virtual bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const { return answer == request; }
-    // logonAccount() and logoutAccount() call this before they tell the companion, on any thread.
+    // logonAccount() and logoutAccount() call this on their caller's thread, before they tell the companion.
     virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}
 
     // Returns whether it may be this process's own fault that the companion doesn't answer: this process is ending, or
@@ -150,7 +150,7 @@ private:
     syncShareMemory* m_selfPortMemory = nullptr;
     syncShareMemory* m_peerPortMemory = nullptr;
     syncShareMemory* m_transferInfoMemory = nullptr;  // only kept open, so that it exists for the companion
-    QMap<QString, Handler> m_rpcCommands;             // handlers by the message's word; all are added before open()
+    QMap<QString, Handler> m_rpcCommands;             // by the message's name; all are added before open()
     std::shared_ptr<NamedEvent> m_ready;
     ThreadPool* m_keeper = nullptr;
     ThreadPool* m_news = nullptr;
@@ -163,6 +163,6 @@ private:
     std::atomic<int> m_onlineResults[2]{{0}, {0}};
     // Only the thread "keeper" uses the members below.
     quint16 m_metPort = 0;
-    quint16 m_triedPort = 0;  // the published port that was tried last
+    quint16 m_triedPort = 0;  // the port at which isUnmetCompanionAt() has looked last
     std::chrono::steady_clock::time_point m_lastCheck;
 };

@@ -29,7 +29,7 @@ public:
     void goOn();
     void setSeqNo(const QString&) {}  // no effect: each request has its own number
 
-    // ---- tasks ----
+    // ---- from ids to the task book's keys ----
     TaskBook::Keys keysOf(const QVector<int>& ids) const;  // skips unknown ids
 
     // ---- changes ----
@@ -51,8 +51,8 @@ public:
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, bool store, Era era = {},
                                                  qint64 failure = 0);
-    // Makes the missing task of a folder whose files have tasks already. `lsid` is the folder's lsid that these tasks
-    // name. They also get the id of the new row as their pid.
+    // Makes the missing task of a folder whose files have tasks already. These have `lsid` as their plsid, and get the
+    // id of the new row as their pid.
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);
@@ -65,7 +65,8 @@ public:
     QVector<int> downloadList(int accountId) const;
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const { return finishList(accountId); }
-    bool delDirNode(int accountId) const;  // true: no upload runs, is paused or has failed; no download waits
+    // Deletes nothing. Returns true if no upload runs, is paused or has failed, and no download waits.
+    bool delDirNode(int accountId) const;
     // Returns whether an unfinished task already does what this new one would do. Then copies the known task's id, lsid
     // and status to the new one.
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;
@@ -98,7 +99,7 @@ public:
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);
 
-    int spaceOf(const CloudFileBase& task) const override;  // always MountedPds: pages may have written another type
+    int spaceOf(const CloudFileBase& task) const override;  // always MountedPds, even if a page has named another type
 
 protected:
     CloudMountCache();
@@ -120,7 +121,7 @@ private:
     struct Batch {
         int requests = 0;
         bool isWhole = true, isTold = false;
-        FilePtr open;  // a download that hadn't ended at the last check
+        FilePtr open;  // the unfinished download at which hasBatchEnded() looks first
     };
     mutable QHash<QString, Batch> m_batchesUnderWay;
     CommonEnds m_ends;

@@ -15,8 +15,8 @@ class CLOUD_API CCloudMountZone : public CompanionLink, public Singleton<CCloudM
 
 public:
     int openCloudMountDiskExe(const QString&, const QString&) { return 0; }  // no effect: the host starts the companion
-    // Makes a local folder for the drive, and the drive at the service if the user has none. Returns 0, -1 or the
-    // service's code.
+    // Doesn't mount the drive itself. Makes a local folder for it, and the drive at the service if the user has none.
+    // Returns 0, -1 or the service's code.
     int mountCloudMountDiskExe(const QString& account, const QString& mountPath);
     // Gets the facts of the user's drive. Returns 0 only if there is one.
     int getMountDiskInfo(const QString& account, MountDiskBaseInfo& record);

@@ -2,7 +2,7 @@
 // The queues of the mounted drive: one for uploads, one for downloads and one for folders. They contain the ids of the
 // tasks' rows. An id may be queued twice, or its task may be over. So the thread that takes it asks for the task's run.
 //
-// The two queues for files have threads of their own. These transfer files while a loop for this queue runs
+// The two queues for files have threads of their own, which transfer files while a loop for the queue runs
 // (mount/taskmountprocessthread.h). Another loop works on the folders itself. The stop flags are gates of the task book
 // (cache/taskbook.h): they also revoke the runs of tasks in work. Any thread may call any member.
 #include <QList>
@@ -54,7 +54,7 @@ public:
     QVector<QString> stopUploadKeys() const { return m_stopKeys.get(); }
     void clearStopUploadKeys() { m_stopKeys->clear(); }
 
-    // ---- local folders without a task, though files wait for them ----
+    // ---- requests to make a folder's missing task, for which uploads wait ----
     void addBlockRepairRequest(BlockData request);  // ignores a second one for the same folder
     QVector<BlockData> blockRepairRequests() const { return m_requests.get(); }
     QVector<BlockData> takeBlockRepairRequests() { return m_requests.take(); }

@@ -2,7 +2,7 @@
 // A worker loop for the mounted drive's tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
 // The loops for files transfer nothing themselves. They only keep the queues of uploads and downloads open, whose
-// threads transfer the files (mount/mounttaskqueuemanager.h). A task is worked on only with its run (cache/taskrun.h).
+// threads transfer the files (mount/mounttaskqueuemanager.h).
 #include <QHash>
 #include <QSharedPointer>
 #include <atomic>
@@ -42,7 +42,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void downHandle();
     int download(QSharedPointer<CloudFileBase> task);
-    // Tells the host if this batch of downloads has ended. Only for batches named by addDownLoadSeqNo().
+    // Tells the host if this batch of downloads has ended. Does so only if addDownLoadSeqNo() was called for the batch.
     static void tellOfBatch(const QString& seqNo);
 
     // ---- folders (taskmountprocessthread_folders.cpp) ----

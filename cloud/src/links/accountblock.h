@@ -8,7 +8,7 @@
 #include "account/accountdata.h"
 #include "links/companionlink.h"
 
-using JsonMembers = QVector<QPair<QString, QJsonValue>>;  // the system service needs them in this order
+using JsonMembers = QVector<QPair<QString, QJsonValue>>;  // in the order that the system service needs
 
 // loginMembers() returns the account's name and token, and facts about this client. accountBlock() adds more facts
 // about the account, and its routes, under the names that the companion expects.
@@ -16,9 +16,9 @@ JsonMembers loginMembers(const AccountLogin::AccountData& account);
 JsonMembers accountBlock(const AccountLogin::AccountData& account, AccountKeys keys);
 QJsonObject toObject(const JsonMembers& members);
 
-// Sends the login of an account, and repeats this while there is a newer login. So the companion has the latest one in
-// the end, even if messages of several threads overtake each other. If the user changes from this account to another
-// one meanwhile, sends the other account's login, too. Returns the result of the last `send`, or -1 if the account has
-// no login.
+// Calls `send` with the account's login, and again if there is a newer one afterwards. So in the end the companion has
+// the latest login, even if several threads send logins. If the user changes from this account to another one
+// meanwhile, the other account's login is sent, too. Returns the result of the last `send`, or -1 if the account has no
+// login.
 int sendLatestLogin(const QString& account, const QString& word,
                     const std::function<int(const AccountLogin::AccountData& login)>& send);

@@ -47,7 +47,7 @@ void CCloudSyncDisk::closeLink() {
     if (!isReceiving) m_server->closeServer();
 }
 
-// ---- Both ends find each other
+// ---- Connecting
 
 bool CCloudSyncDisk::init() {
     connectClient({});

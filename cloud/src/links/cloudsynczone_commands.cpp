@@ -56,8 +56,7 @@ int CCloudSyncZone::getSyncConfig(SyncDiskConfig& config) {
     const LinkReply reply = ask("getSyncConfig", {{"account", config.account}});
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject settings = reply.object();
-    // The answer may have the settings of another account. The caller must not take them for those of its own.
-    if (settings["account"].toString() != config.account) return -1;
+    if (settings["account"].toString() != config.account) return -1;  // these are the settings of another account
     READ_MEMBERS(settings, config, status, reason, SyncDiskPath);
     return 0;
 }

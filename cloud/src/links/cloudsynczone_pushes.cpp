@@ -16,10 +16,10 @@ namespace {
 
 QString laidOut(const QJsonObject& object) { return QString::fromUtf8(QJsonDocument(object).toJson()); }
 
-constexpr int OneFolder = 1;  // the window with the result for a single folder
+constexpr int OneFolder = 1;  // the "wndType" in a message about a single folder
 
-// The notice that the host shows after the process has examined the sync folder. It depends on the window that the
-// process asks for.
+// The notice that the host shows after the process has examined the sync folder. noticeFor() chooses it by the number
+// "wndType" in the process's message.
 struct DetectionNotice {
     int message = NotifyRecord::NoMessage, style = 1, state = 0;
     bool namesFolder = false, isForPages = false;

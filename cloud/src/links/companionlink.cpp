@@ -150,9 +150,8 @@ void CompanionLink::publishPortAgain() {
         m_selfPortMemory->writeMemory(QString::number(own));
 }
 
-// Returns whether a companion answers at this port, which is published but not connected yet. The event isn't enough to
-// find a companion, because its signal wakes only one process. The published port isn't enough either: its companion
-// may have ended.
+// Returns whether a companion answers at this published port, to which the link isn't connected yet. Links have to look
+// for companions because the event that a companion signals at its start wakes only one process.
 bool CompanionLink::isUnmetCompanionAt(quint16 port) {
     m_triedPort = port;
     if (!loopback::hasTrustedListener(port)) return false;

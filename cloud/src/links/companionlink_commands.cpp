@@ -7,7 +7,8 @@
 #include "base/text/redact.h"
 #include "links/companionlink.h"
 
-constexpr std::chrono::milliseconds OnlineLimit{3000};  // for a check, and for most commands while checks fail
+// How long the link waits for the answer to a check. After a failed check this also limits most commands.
+constexpr std::chrono::milliseconds OnlineLimit{3000};
 
 static QString forLog(const QByteArray& text) { return bodyForLog(QString::fromUtf8(text)); }
 
@@ -44,7 +45,7 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
     QByteArray answer;
     int result = int(sendRequire(request, answer, toSelf, OnlineLimit));
     if (!result && !isOnlineAnswer(request, answer)) result = -1;
-    // The companion hangs, so commands that wait with the usual time limit are given up earlier, too.
+    // If the companion hangs, the commands that wait with the usual time limit are given up earlier, too.
     if (result == transport::TimedOut && !toSelf) hurry(OnlineLimit);
     // This is called every few seconds, so only a changed result is logged.
     const bool isNews = m_onlineResults[toSelf].exchange(result) != result;
@@ -81,7 +82,7 @@ int CompanionLink::sendLogout(const QString& account, int loginsBefore) {
     const int result = ask("logoutAccount", {{"UserName", account}}).result();
     const std::lock_guard lock(m_logoutMutex);
     if (m_loginsTold != loginsBefore)
-        m_owesLogin = true;  // send the login again that was sent meanwhile: it may have arrived before the logout
+        m_owesLogin = true;  // a login was sent meanwhile: repeat it, in case the logout has arrived after it
     else if (result > 0 && m_hasMetPeer)
         m_owedLogout = account;
     return result;

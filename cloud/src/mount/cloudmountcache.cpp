@@ -31,7 +31,7 @@ CloudDiskDb& db() { return *CloudDiskDb::instance(); }
 
 bool isFile(const CloudFileBase& task) { return task.nodeType == NodeFile; }
 
-// Returns whether callers may change this field. The other fields are set when a task is made or transferred.
+// Returns whether modify(id, ...) may change this field. The other fields are set when a task is made or transferred.
 bool isForCallers(CloudDiskDb::Field field) {
     using Db = CloudDiskDb;
     static const QSet<int> fields{Db::sid,
@@ -90,7 +90,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     setAccount(accountId, accountName);  // before clear(): whoever sees the new era must find the new account
     m_book.clear();
-    m_rows.flush();  // clear() has let commands such as "pause all" end: write what they have changed
+    m_rows.flush();  // writes the last changes of commands such as "pause all": clear() has let them end
     load(accountId);
     m_book.open(Gate::Loading);
     return 0;
@@ -115,12 +115,12 @@ void CloudMountCache::load(int accountId) {
 }
 
 void CloudMountCache::goOn() {
-    m_book.hasLoggedIn();  // if a run still fails because it had no login, its task waits again
+    m_book.hasLoggedIn();  // a run that began without a login may still fail: then its task waits again
     const TaskBook::Keys keys = lsidsOf(m_book.tops(Direction::Up) + m_book.tops(Direction::Down));
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
 
-// ---- tasks ----
+// ---- finding and changing tasks ----
 
 TaskBook::Keys CloudMountCache::keysOf(const QVector<int>& ids) const {
     return gathered<TaskBook::Keys>(ids, [this](int id) { return m_book.lsidById(id); });
@@ -156,7 +156,8 @@ QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
 }
 
 void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
-    // Without a transaction, a kill between the writes would leave the task at the wrong place in lists.
+    // Write a task's outcome and its end time in one transaction. If the process were killed in between, lists would
+    // show the finished task at the wrong place.
     DbTransaction transaction(db());
     for (CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();
@@ -246,7 +247,7 @@ int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, 
     if (!task || task->id != -1) return 1;
     if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
     if (!findExisting) {
-        const auto step = db().hold();  // if the book refuses the task, no login may load its row
+        const auto step = db().hold();  // so that no login loads the row of a task that the book then refuses
         return addAll({task}, era).isEmpty() ? 1 : 0;
     }
     const int id = db().addMount(task, true);

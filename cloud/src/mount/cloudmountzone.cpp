@@ -48,7 +48,7 @@ int CCloudMountZone::mountCloudMountDiskExe(const QString& account, const QStrin
     if (record.isValid()) return 0;
     if (const qint64 code = CloudMountPDSNet(user.userName).createMountDisk(user.userDomainId, record))
         return shortCode(code);
-    CServiceIpcManager::instance()->logonAccount(account);  // the system service looks for the new drive then
+    CServiceIpcManager::instance()->logonAccount(account);  // so that the system service looks for the new drive
     return 0;
 }
 

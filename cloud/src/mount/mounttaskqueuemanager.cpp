@@ -87,7 +87,7 @@ void MountTaskQueueManager::addStopUploadKey(QString seqNo) {
     if (!seqNo.isEmpty() && !keys->contains(seqNo)) keys->append(seqNo);
 }
 
-// ---- folders without a task ----
+// ---- missing tasks of folders ----
 
 void MountTaskQueueManager::addBlockRepairRequest(BlockData request) {
     {

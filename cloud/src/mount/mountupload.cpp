@@ -68,8 +68,8 @@ qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
     if (!m_file->getHASH().isEmpty()) {  // an earlier request may have created the file
-        // If an upload had begun and the local file's size or date has changed since, the content counts as changed. To
-        // compare it here would only take time, because UploadRun::attempt() has normally done that already.
+        // If an upload had begun, UploadRun::attempt() has normally compared the content already. So another size or
+        // date of the local file is enough here: the content counts as changed.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;

@@ -23,11 +23,11 @@ private:
     qint64 findFormer(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;
-    bool repeatsCreation() const override { return false; }  // the next attempt first searches for the file
+    bool repeatsCreation() const override { return false; }  // go() tries again, but first searches for the file
 
     qint64 complete();
 
     SliceScheduler m_few{1}, m_many{3};
-    // The file's hash, if beginUploads() has stored it. Cleared before the service is asked to create the file.
+    // The file's hash, if beginUploads() has stored it. Empty as soon as the service may have created the file.
     AnnouncedUpload m_announced;
 };

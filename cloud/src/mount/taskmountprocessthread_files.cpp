@@ -43,7 +43,8 @@ bool isUpTo(qint64 size, int id) {
     return file && file->size <= size && fileStamp(file->getlocalPath()).size <= size;
 }
 
-// Returns whether the host has to be told new counts. Released: the file was paused, for example.
+// Returns whether a file has finished or was released (paused, for example). Then the host has to be told new counts.
+// After a failure, the callers tell them anyway.
 bool isNews(const QVector<Ending>& endings) {
     return endings.contains(Ending::Finished) || endings.contains(Ending::Released);
 }
@@ -76,8 +77,8 @@ void TaskMountProcessThread::upHandle() {
     if (const int id = uploads().takeNow().toInt()) work(id);
 }
 
-// Uploads a file. If it is tiny, tiny files behind it in the line go with it: their rows are written together, and
-// their bytes are sent at the same time.
+// Uploads a file. If it is tiny, the tiny files behind it in the line are uploaded with it: their rows are written
+// together, and their bytes are sent at the same time.
 void TaskMountProcessThread::workTogether(int id) {
     const QVector<TaskRunPtr> runs = takeTogether(id);
     if (runs.isEmpty()) return;
@@ -88,14 +89,14 @@ void TaskMountProcessThread::workTogether(int id) {
     endSent();
     if (left) dispatchTask(left->task());
     for (const TaskRunPtr& run : runs)
-        if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // an exception has left this run open
+        if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // runs left open by an exception
 }
 
 // Sends tiny files at the same time. Returns one that couldn't be sent like this, or null: the caller uploads it alone.
 // Further ones go back to the line for other workers, so that none waits for another.
 TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
-    // Ten threads send four files each at the same time. So all their connections can stay open for the next files: the
-    // limit is 64.
+    // Ten threads send four files each at the same time. Their 40 connections can all stay open for the next files: the
+    // library keeps up to 64.
     constexpr int AtATime = 4;
     constexpr qint64 LongestSilence = 100;  // ms until the host is told of the files that are sent so far
     const auto files = mapped<QVector<QuickFile>>(runs, [](const TaskRunPtr& run) {
@@ -124,7 +125,7 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
 
 // Takes the run of this file and, if it is tiny, those of the tiny files right behind it in the line.
 QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
-    constexpr int MostTogether = 8, Workers = 10;  // Workers: threads that share the line's files
+    constexpr int MostTogether = 8, Workers = 10;  // Workers: threads that take files from the line
     const int share = isUpTo(largestSentAhead, id) ? std::min(MostTogether, uploads().size() / Workers) : 1;
     QStringList behind = uploads().takeSmall(share - 1);
     const auto leaveRest = qScopeGuard([&behind] { uploads().put(behind, Turns::Front); });
@@ -174,7 +175,7 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
     if (code == task::UploadStopped) {
         run->end(code);
         // The row stays if a scan still needs it: otherwise the scan could upload the file again. After a logout the
-        // book doesn't know that, so the row stays, too.
+        // book no longer has the task and can't tell. Then the row stays, too.
         if (!drive().book().isNeeded(file->getlsid()) && drive().at(id)) drive().deleteDB(id);
         return task::Ok;
     }
@@ -215,7 +216,7 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const qint64 code = downloadToPlace(drive(), *file, [&file] {
         return CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
     });
-    if (code == task::Ok && !run->isMine()) return task::Ok;  // another thread places the file and ends the run
+    if (code == task::Ok && !run->isMine()) return task::Ok;  // another thread gives the file its name and ends the run
     const Ending ending = drive().end(run, code);
     tellMountedDownloads({run}, {ending}, code);
     return ending == Ending::Failed ? int(code) : int(task::Ok);

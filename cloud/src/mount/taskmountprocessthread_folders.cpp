@@ -35,8 +35,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    // No run: the folder was made before, or another thread is making it, for example. So even if this returns 0, the
-    // folder may not exist yet. Only the task's sid tells that.
+    // No run: another thread may be making the folder, for example. Then this may return 0 although the folder
+    // doesn't exist yet. Callers see from the task's sid whether it exists.
     if (!run || !run->begin()) return int(code);
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
@@ -56,7 +56,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     return isKnown ? int(code) : int(task::Ok);
 }
 
-// ---- uploads that wait for a folder without a task ----
+// ---- missing tasks of folders for which uploads wait ----
 
 void TaskMountProcessThread::blockRepairHandle() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {

@@ -11,8 +11,8 @@
 
 namespace classic {
 
-// Reads the state of a batch task. result is that of the whole task. reasons has a text for each item: why it failed,
-// or an empty text if it succeeded. Returns false if the answer describes no task.
+// Reads the state of a job that the service does in the background. `result` is that of the whole job. `reasons` has a
+// text for each item: why it failed, or an empty text if it succeeded. Returns false if the answer describes no job.
 bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result, QStringList& reasons);
 QVector<CloudFile> readVersions(const QDomElement& answer);
 

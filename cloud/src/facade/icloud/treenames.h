@@ -2,4 +2,4 @@
 // Names for new folders of the classic tree.
 #include "base/tree.h"
 
-QString freeFolderName(const Tree& tree, int parentId);  // returns a name that isn't taken in this folder
+QString freeFolderName(const Tree& tree, int parentId);

@@ -39,9 +39,9 @@ public:
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
-        // Call the host's hook on this thread, which has begun the scan, and not on one of the pool. If the host logs
-        // out in the hook, the logout waits for all scans that other threads have begun. So it would wait for this
-        // scan, and this scan for the hook.
+        // Call the host's hook on the thread that has begun the scan. If the host logs out in the hook, the logout
+        // waits for the scans of all other threads. On a thread of the pool, it would wait for this scan, and this scan
+        // for the hook.
         for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
         return mustStop() ? qint64(task::ScanBrokenOff) : m_code.load();
     }
@@ -213,9 +213,9 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
                       scan);
 }
 
-// Checks whether somebody has moved or renamed the upload's folder at the service. Such a folder is made again. If the
-// check fails, the whole upload may stop until the user starts it. So most failed checks are repeated, for up to 20
-// seconds. After a time-out there is no other check, because other folders are waiting for this thread.
+// If somebody has moved or renamed the upload's folder at the service, has it made again. If the service can't be
+// asked, the whole upload may stop until the user starts it. So most failed requests are repeated for up to 20 seconds.
+// After a time-out there is no other request, because other folders are waiting for this thread.
 static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
     QElapsedTimer clock;
@@ -244,7 +244,7 @@ static bool isAnythingSent() {
 // it, missMovedDirs() is called again.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
-    // Waits for up to three seconds, because nothing is sent between two batches of small files.
+    // One look isn't enough, because nothing is sent between two batches of small files.
     constexpr int Looks = 30, PauseMs = 100;
     for (int look = 1; look <= Looks && !scan.isRevoked(); ++look) {
         if (isAnythingSent()) return false;
@@ -256,7 +256,8 @@ static bool endsScan(qint64 code, const TaskScan& scan) {
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
-    if (scan && root == folder && &rules.tasks == &cache())  // not on the mounted drive: uploads replace no files there
+    // Uploads to the mounted drive replace no files, so they needn't know whether somebody has moved the folder.
+    if (scan && root == folder && &rules.tasks == &cache())
         if (const qint64 code = missMovedDirs(root, *scan); endsScan(code, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -39,8 +39,8 @@ inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
 }
 
-// Returns true if the host isn't told a result yet: the run has ended with success, or because the file was just being
-// saved, but the task goes on. For example, it was requested again.
+// Returns true if the host isn't told this result, because the task goes on: it was requested again, for example. A
+// failure is told even then, unless the file was just being saved.
 inline bool goesOn(Ending ending, qint64 code) {
     return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
 }

@@ -66,5 +66,5 @@ private:
     CommonEnds m_ends;
     // Guarded by treeStore().hold():
     QSet<int> loaded;                          // accounts whose lists are in the book
-    QQueue<QPair<List, QVector<int>>> unread;  // still to load: a list and ids of its entries (none: all)
+    QQueue<QPair<List, QVector<int>>> unread;  // still to load: a list and ids of some entries; no ids: the whole list
 };

@@ -48,11 +48,10 @@ CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked
 // Returns whether the upload goes to the folder with the id psid at the service, and has this name there. If that is a
 // space's root folder, only uploads to the personal disk count, because other spaces' root folders have the same id.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
-// Returns whether a transferred file is still up to date. If it isn't, a new request transfers it again.
-//  - An upload is out of date if its local file has changed since. If the file is gone, or another folder has taken the
-//    place of its folder, the upload counts as up to date.
-//  - A download is out of date if its local file is gone, or if its path now leads to another folder with another file.
-//    If the user has changed the downloaded file, the download counts as up to date.
+// Returns false if a new request has to transfer this file again:
+//  - an upload, if its local file has changed and still lies in the same folder;
+//  - a download, if its local file is gone, or another folder with another file has the path now (isOfOtherFolder()).
+//    It isn't downloaded again if the user has changed it.
 CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----

@@ -1,12 +1,12 @@
 #pragma once
-// The task book holds all transfer tasks of one drive: their records, the folders that they lie in, and who may work on
-// which task (cache/taskrun.h). docs/tasks.md tells which event brings a task from one state to the next.
+// The task book holds all transfer tasks of one drive, and gives workers the right to work on them (cache/taskrun.h).
+// docs/tasks.md tells which event brings a task from one state to the next.
 //
-// A change is one step: it holds the book's mutex, so that nobody sees half of it. A command on thousands of tasks
-// releases the mutex in between. If a task is added to one of its folders meanwhile, the command applies to it, too.
+// During a step, the thread holds the book's mutex, so that nobody sees half of a change. A command for thousands of
+// tasks releases it in between. If a task is added to one of its folders meanwhile, the command applies to it, too.
 //
-// While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. It collects
-// the rows to write and the keys to queue. The same thread delivers them when the mutex is free again.
+// While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. Rows are
+// written and keys are queued by the same thread when the mutex is free again.
 //
 // A step queues the tasks that it makes ready. Where the caller has to do that, the function's comment says so. Tasks
 // become ready at different times:
@@ -186,9 +186,9 @@ public:
     // Call this before a "start all" or "pause all". After a "pause all", older requests may still add tasks: these are
     // paused, too.
     void clickAll(Direction direction, bool isPause);
-    // Call this if a scan or a request has found the task's file or folder again. A failed task then waits again. It
-    // stays failed while it has a run, is being stopped, or a folder above it is paused or couldn't be made at the
-    // service. Downloads are queued here, uploads by the caller.
+    // Call this if a scan or a request has found the task's file or folder again. A failed task then waits again,
+    // unless it has a run, is being stopped, or lies below a folder that couldn't be made or is paused (except on the
+    // mounted drive). Downloads are queued here, uploads by the caller.
     void foundAgain(const QString& lsid);
 
     // ---- single facts about a task ----
@@ -212,10 +212,10 @@ public:
     // in it. sid: the folder's id at the service, or empty if its record has the id already. If an upload's folder has
     // no id in either place, it has vanished again at the service, and nothing happens.
     void folderExists(const QString& lsid, const QString& sid = {});
-    // Call this when the service no longer has the folder with the id sid. Files that had arrived in it are uploaded
-    // again, unless the top folder has ended. The caller then sees to it that the folder is made again. Nothing happens
-    // if the folder has another id by now. isMoved: the folder still exists at another place. Then unfinished uploads
-    // start from the beginning, too. Otherwise they would end up at that place.
+    // Call this when the folder has vanished at the service, and then have it made again. Files that had arrived in it
+    // are uploaded again, unless the top folder has ended. Nothing happens if the folder's id is no longer sid.
+    // isMoved: the folder still exists at another place. Then unfinished uploads begin again, so that they don't end up
+    // there.
     void folderIsGone(const QString& lsid, const QString& sid, bool isMoved = false);
     // Sets the state of the top folder (this task, or the one above it) from what lies below it. Returns true if the
     // folder has an error although something below it still waits or runs: then call this again a little later.

@@ -182,9 +182,8 @@ void TaskBook::hasRow(const QString& lsid, int id) {
     Entry* e = step.core.find(lsid);
     if (!e) return;
     step.core.setId(*e, id);
-    // A download without a row doesn't begin, even if its key was on a queue. So a file at the top is queued again now;
-    // in a folder the scan does that. On the mounted drive every task is queued again, because its queues know tasks by
-    // the ids of their rows.
+    // A download can't begin before it has a row. So a file at the top is queued again now; in a folder the scan does
+    // that. On the mounted drive every task is queued again, because the queues there contain the ids of rows.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
     if ((isFileAtTop || step.core.hidesFolders()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
         step.queueWhenReady(*e);

@@ -12,8 +12,8 @@ namespace pages {
 constexpr int Ranks = 6, Hidden = -1;
 int rankOf(const CloudFileBase& child, bool isFolder);
 
-// Returns whether lists leave out the failed tasks in this folder, because they show that the folder itself has failed.
-// An upload's folder that lies in another one never hides them.
+// Returns whether lists leave out the failed tasks in this folder. They do if the folder itself has failed, except for
+// an upload's folder that lies in another one.
 bool hidesFailed(const CloudFileBase& folder, bool isAtTop);
 
 // ---- at the top ----
@@ -40,7 +40,7 @@ struct Standing {
 };
 CLOUD_API Standing standingOf(const CloudFileBase& task, const CloudFolder* folder = nullptr,
                               bool isPausingBelow = false);
-// Returns the standing of a failed folder of the mounted drive. It is listed so that the user can start or stop it.
+// For a failed folder of the mounted drive: lists show it, so that the user can start or stop it.
 Standing standingOfFailed(const CloudFileBase& folder);
 
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder);

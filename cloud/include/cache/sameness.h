@@ -36,8 +36,9 @@ private:
     QHash<QString, QString> m_places;
     QVector<Mount> m_mounts;
 };
-// Returns the asked paths as onTheirWay writes them: because of symbolic links, it may have the same file or folder, or
-// something in that folder, by another path. Two links to one file count as two files.
+// Returns the asked paths, spelled as in onTheirWay, the paths of known transfers. Example: /link leads to /disk. If
+// onTheirWay has "/disk/trip" or "/disk/trip/a.jpg", the asked "/link/trip" becomes "/disk/trip". But two links to one
+// file count as two files.
 CLOUD_API QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay);
 
 // ---- Is this transfer requested already? ----
@@ -47,11 +48,10 @@ CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked
 // Returns whether the upload goes to the folder with the id psid at the service, and has this name there. If that is a
 // space's root folder, only uploads to the personal disk count, because other spaces' root folders have the same id.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
-// Returns whether a transferred file is still up to date. If it isn't, a new request transfers it again.
-//  - An upload is out of date if its local file has changed since. If the file is gone, or another folder has taken the
-//    place of its folder, the upload counts as up to date.
-//  - A download is out of date if its local file is gone, or if its path now leads to another folder with another file.
-//    If the user has changed the downloaded file, the download counts as up to date.
+// Returns false if a new request has to transfer this file again:
+//  - an upload, if its local file has changed and still lies in the same folder;
+//  - a download, if its local file is gone, or another folder with another file has the path now (isOfOtherFolder()).
+//    It isn't downloaded again if the user has changed it.
 CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----
@@ -73,8 +73,8 @@ CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, 
 // Times are only compared for equality, as the disk may have another clock.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
 // Returns whether the download may replace the local file at this path.
-//  - path: the local file's path. Empty if the file has the partial file's name now, because the process was killed
-//    while the download replaced it.
+//  - path: the local file's path. Empty for an old file that has the partial file's name: the download was replacing
+//    it when the process was killed.
 //  - isWanted: the path has the wanted name, without an added number.
 //  - now: the local file's present stamp.
 //  - downloads: all downloads of the same file at the service.
@@ -99,9 +99,9 @@ CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const st
 CLOUD_API void noteFolder(CloudFileBase& task);  // stores when that folder was created; a file needs noteStamp() first
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
-CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has its path now
-// Returns whether the task's path now leads to another folder with another file. A file that was changed in the same
-// folder still belongs to the task. So does a copy with the same size and date, for example on a new disk.
+CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // the folder isn't the noted one any more
+// Like hasOtherFolder(), but only if the file there has another size or date. Otherwise it may be a copy of the task's
+// file, for example on a new disk.
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);
 
 // ---- Has the service carried out a request whose answer got lost? ----
@@ -111,7 +111,7 @@ struct Request {
     QString name;
     QString digest;    // the file's HASH or MD5, as the service tells them; empty for a folder
     qint64 asked = 0;  // when this was first requested; later tries keep the time
-    QString id{};      // the file's id, if known: a file with this id counts, however late it was created
+    QString id{};      // the file's id, if known: isOutcome() accepts it, however late the file was created
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
 // Returns whether the request is so old that the service won't carry it out any more. What appears later in the target

@@ -1,12 +1,12 @@
 #pragma once
-// The task book holds all transfer tasks of one drive: their records, the folders that they lie in, and who may work on
-// which task (cache/taskrun.h). docs/tasks.md tells which event brings a task from one state to the next.
+// The task book holds all transfer tasks of one drive, and gives workers the right to work on them (cache/taskrun.h).
+// docs/tasks.md tells which event brings a task from one state to the next.
 //
-// A change is one step: it holds the book's mutex, so that nobody sees half of it. A command on thousands of tasks
-// releases the mutex in between. If a task is added to one of its folders meanwhile, the command applies to it, too.
+// During a step, the thread holds the book's mutex, so that nobody sees half of a change. A command for thousands of
+// tasks releases it in between. If a task is added to one of its folders meanwhile, the command applies to it, too.
 //
-// While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. It collects
-// the rows to write and the keys to queue. The same thread delivers them when the mutex is free again.
+// While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. Rows are
+// written and keys are queued by the same thread when the mutex is free again.
 //
 // A step queues the tasks that it makes ready. Where the caller has to do that, the function's comment says so. Tasks
 // become ready at different times:
@@ -92,8 +92,8 @@ public:
     CloudFileBasePtr shownByPath(int accountId, const QString& localPath, const QString& seqNo) const;
     void showByPath(const QString& lsid, bool isShown);
     Tasks all() const;                        // ordered by lsid; others may change the book meanwhile
-    Tasks listed(Direction direction) const;  // the tasks at the top, on the mounted drive all tasks; ordered by id
-    Tasks tops(Direction direction) const;    // the tasks without a folder above them; ordered by id
+    Tasks listed(Direction direction) const;  // the tasks at the top, but on the mounted drive all tasks; ordered by id
+    Tasks tops(Direction direction) const;    // the tasks at the top, also on the mounted drive; ordered by id
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // the top folders of both directions, ordered by lsid
     // Returns the files below a folder task, level by level. withFolders: also the folders.
     Tasks below(const QString& folder, bool withFolders) const;
@@ -140,10 +140,10 @@ public:
     // ---- adding and removing ----
     // Adds a new task. If its folder is paused or couldn't be made, the task is paused or fails at once. The caller
     // also writes its row, and then passes its key to queueWhenReady(). Returns false if
-    //  - the era is over,
-    //  - the task's folder is stopped, or unknown although an era is given,
-    //  - or an unfinished task already transfers the same (onItsWay()). An upload is checked for this only if it is at
-    //    the top and an era is given.
+    //  - the task's folder is stopped,
+    //  - an era is given, and it is over or the task's folder isn't in the book,
+    //  - or an unfinished task already transfers the same (onItsWay()). Uploads in a folder or without an era aren't
+    //    checked for this.
     bool add(const CloudFileBasePtr& task, Era era = {});
     QVector<bool> add(const Tasks& tasks, Era era);  // all in one step: pass a long list in parts (inParts())
     // Returns the unfinished task that transfers the same to the same place, or null. An upload whose bytes are all
@@ -170,7 +170,7 @@ public:
     // Unfinished tasks below a stopped folder are stopped. Below a paused folder or a failed top folder, they are
     // paused or fail as well, except on the mounted drive. Queues nothing: the caller does that by start() or goOn().
     void load(const Tasks& tasks);
-    void expect(int tasks);  // reserves room for so many more tasks, as other threads wait while a table grows
+    void expect(int tasks);  // reserves room for this many new tasks: whenever a table grows, other threads wait
 
     // ---- commands ----
     // start(), goOn(), pause() and stop() also apply to everything below these tasks, and adjust the folders above. All
@@ -186,19 +186,19 @@ public:
     // Call this before a "start all" or "pause all". After a "pause all", older requests may still add tasks: these are
     // paused, too.
     void clickAll(Direction direction, bool isPause);
-    // Call this if a scan or a request has found the task's file or folder again. A failed task then waits again. It
-    // stays failed while it has a run, is being stopped, or a folder above it is paused or couldn't be made at the
-    // service. Downloads are queued here, uploads by the caller.
+    // Call this if a scan or a request has found the task's file or folder again. A failed task then waits again,
+    // unless it has a run, is being stopped, or lies below a folder that couldn't be made or is paused (except on the
+    // mounted drive). Downloads are queued here, uploads by the caller.
     void foundAgain(const QString& lsid);
 
     // ---- single facts about a task ----
-    // Sets a status that a host or another room has chosen. One that means paused, failed, pausing or stopped also
+    // Sets a status that a host or another room has chosen. If it means paused, failed, pausing or stopped, also
     // revokes the run. Writes no row, queues nothing, and doesn't roll up the top folder.
     void setStatus(const Keys& keys, int status);
     void setError(const QString& lsid, qint64 error);
     void setSize(const QString& lsid, qint64 size);
     void setCurrentSize(const QString& lsid, qint64 size);
-    // Call this after changing the record's path, parent or another field that the book copies.
+    // Call this after changing the record's path, parent or another field by which the book finds or sorts tasks.
     void touched(const QString& lsid);
     // Call this after changing the record's status, error or size. Updates the counters of the top folder.
     void recount(const QString& lsid);
@@ -212,17 +212,17 @@ public:
     // in it. sid: the folder's id at the service, or empty if its record has the id already. If an upload's folder has
     // no id in either place, it has vanished again at the service, and nothing happens.
     void folderExists(const QString& lsid, const QString& sid = {});
-    // Call this when the service no longer has the folder with the id sid. Files that had arrived in it are uploaded
-    // again, unless the top folder has ended. The caller then sees to it that the folder is made again. Nothing happens
-    // if the folder has another id by now. isMoved: the folder still exists at another place. Then unfinished uploads
-    // start from the beginning, too. Otherwise they would end up at that place.
+    // Call this when the folder has vanished at the service, and then have it made again. Files that had arrived in it
+    // are uploaded again, unless the top folder has ended. Nothing happens if the folder's id is no longer sid.
+    // isMoved: the folder still exists at another place. Then unfinished uploads begin again, so that they don't end up
+    // there.
     void folderIsGone(const QString& lsid, const QString& sid, bool isMoved = false);
     // Sets the state of the top folder (this task, or the one above it) from what lies below it. Returns true if the
     // folder has an error although something below it still waits or runs: then call this again a little later.
     bool rollUp(const QString& lsid);
-    // Correct files below a top folder, as a host may have written a wrong status into their records. Return how many
-    // were wrong. failStrays() marks waiting uploads with an error as failed. holdStrays() pauses waiting files while
-    // the folder is pausing.
+    // These two repair files below a top folder, because a host may have written a wrong status into their records.
+    // They return how many were wrong. failStrays() marks waiting uploads with an error as failed. holdStrays() pauses
+    // waiting files while the folder is pausing.
     int failStrays(const QString& root);
     int holdStrays(const QString& root);
     void settle(const QString& lsid);  // a pausing file without a run is paused from now on
@@ -236,7 +236,7 @@ public:
     enum class Way { Open, Waits, Closed };
     Way wayOf(const QString& lsid, qint64& code);  // sets code to the error if Closed, else to 0
     void park(const QString& lsid);                // for a task without a run; else use TaskRun::park()
-    void unpark(const Keys& keys);                 // the caller queues or ends them itself
+    void unpark(const Keys& keys);                 // they no longer wait for the folder: the caller queues or ends them
     bool isParked(const QString& lsid) const;
     Keys parkedBelow(const QString& folder) const;  // the uploads directly in this folder
     void queueParked(const QString& folder);        // queues the uploads that needn't wait any longer
@@ -257,13 +257,13 @@ public:
     // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned only when the
     // pause is over, except on the mounted drive.
     void askScan(const QString& folder);
-    // Begins a scan. Returns null if nobody has asked for one, or if the folder is being scanned, has ended, is
-    // behind a shut gate or, except on the mounted drive, is paused. isAsked: the caller itself asks for the scan.
+    // Begins a scan that somebody has asked for; isAsked: the caller asks now. Returns null if nobody has, or if the
+    // folder is over, being scanned, paused (except on the mounted drive) or behind a shut gate (except PauseUploads).
     TaskScanPtr beginScan(const QString& folder, bool isAsked = false);
     TaskScanPtr scanOf(const QString& folder) const;     // the scan under way, or null
     TaskScanPtr scanAbove(const QString& folder) const;  // the scan of the top folder above, or of this top folder
-    // Call this if a scan can't list a folder that it has found: the folder fails. If the service doesn't have the
-    // folder yet, uploads that an earlier scan has found in it fail as well. A start or the next scan tries again.
+    // Call this if a scan can't list a folder that it has found: the folder fails. If an upload's folder isn't at the
+    // service yet, it won't be made now, so the uploads in it fail as well. A start or the next scan tries again.
     void failListing(const QString& folder, qint64 code);
     // code: 0 if everything was found, ScanBrokenOff if the rest is to be found later, else why the scan has failed.
     void endScan(const TaskScanPtr& scan, qint64 code);
@@ -272,13 +272,13 @@ public:
     // Queues these tasks as soon as they are ready (see the top of this file). The caller has completed their records
     // and written their rows.
     void queueWhenReady(const Keys& keys);
-    // Call this if you put the keys on a queue yourself. If a gate shuts and opens later, it queues these tasks again.
+    // Call this if you put the keys on a queue yourself. Then open() queues these tasks again after a gate was shut.
     void noteQueued(const Keys& keys);
 
     // ---- gates and eras ----
     void shut(Gate gate);
-    // Queues the waiting tasks again, unless a stop or the gate Loading still keeps them back. A task from load() is
-    // left out until the task itself, or something in the same top folder, has been queued.
+    // Queues the waiting tasks again, unless StopUploads, StopDownloads or Loading still keeps them back. Leaves out a
+    // task from load() until it, or something in the same top folder, has been queued, for example by goOn().
     void open(Gate gate);
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;

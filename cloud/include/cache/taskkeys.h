@@ -23,8 +23,8 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
     return found;
 }
 
-// Works on a long list in parts, so that other threads can use the task book and the database in between. The size of
-// the parts follows from the time that the last one took.
+// Works on a long list in parts, so that other threads can use the task book and the database in between. A part is
+// smaller if the one before has taken long.
 template <class List, class Step>
 void inParts(const List& all, Step step) {
     constexpr qint64 Smallest = 100, Largest = 1000, Moment = 20'000'000;  // Moment: nanoseconds for a part

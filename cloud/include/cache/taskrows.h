@@ -24,14 +24,13 @@ public:
         QVector<int> fields;  // what to write, as numbers of CloudDiskDb::Field
     };
 
-    // Writes these rows with the deferred writes (CloudDiskDb::addTask()). Queues no field twice.
+    // Writes these rows with the deferred writes (CloudDiskDb::addTask()).
     void later(const QVector<Due>& due);
     // Writes these rows before it returns. If the database refuses a part, this part and the rest are written later,
     // and the result is false.
     bool now(const QVector<Due>& due);
-    // Writes what note() has stored for these tasks before it returns. What the database refuses is written later, as
-    // in now(). Calls from several threads share transactions. If the caller has a transaction open and it fails, the
-    // caller has to write the rows again.
+    // Like now(), but writes what note() has stored for these tasks. Calls from several threads share transactions. If
+    // the caller has a transaction open and it fails, the caller has to write the rows again.
     void nowNoted(const QVector<CloudFileBasePtr>& tasks);
     // The two halves of later(). The task book calls note() within a step: it only remembers what to write. After the
     // step, the book calls deliver(), which queues the writes.
@@ -40,8 +39,8 @@ public:
     // For facts that a restart can do without: they are written with the task's next write, or by the next flush().
     void withNext(const Due& row);
 
-    // Adds the rows of new tasks with the deferred writes. A task has an id only when its write has run. If a task has
-    // got a row before that, it is left out.
+    // Adds the rows of new tasks with the deferred writes, which also set the tasks' ids. Leaves out tasks for which
+    // another call has added a row before that.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
     bool addNow(const CloudFileBasePtr& task);
     // Adds the rows in one transaction. Returns the tasks that have rows now, so none if the transaction fails.
@@ -51,7 +50,8 @@ public:
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // with the deferred writes; a row stays while its task has a run
     // Removes the rows before it returns. If the database refuses a part, this part and the rest are removed later, and
-    // the result is false. areGone = false: the database has just refused other rows, so these are all removed later.
+    // the result is false. Pass areGone = false if the database has just refused other rows: then these
+    // rows are all removed later.
     bool removeNow(const QVector<int>& ids, bool areGone = true);
     bool flush();                                 // writes everything that is due; false: something couldn't be written
     bool isBehind() const { return m_isBehind; }  // the last flush() returned false

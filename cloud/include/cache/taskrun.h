@@ -5,7 +5,7 @@
 // gives a run to one thread at a time, and only while the task's state allows it.
 //
 // The book revokes a run for a pause, a stop, a gate that shuts (except Gate::PauseUploads), or because a folder above
-// has failed. The worker has to look at isRevoked() again and again, and then lets go. After that a pausing task is
+// has failed. The worker has to ask isRevoked() again and again, and let go if it is true. After that a pausing task is
 // paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may still store what the service has
 // told: ids, addresses, the number of bytes.
 //
@@ -39,8 +39,8 @@ inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
 }
 
-// Returns true if the host isn't told a result yet: the run has ended with success, or because the file was just being
-// saved, but the task goes on. For example, it was requested again.
+// Returns true if the host isn't told this result, because the task goes on: it was requested again, for example. A
+// failure is told even then, unless the file was just being saved.
 inline bool goesOn(Ending ending, qint64 code) {
     return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
 }

@@ -16,7 +16,7 @@ enum TaskStatus {
     STATUS_UP_FINISH = 4,
     STATUS_UP_STOP = 5,
     STATUS_DOWN_RUN = 6,
-    STATUS_DOWN_PAUSE = 7,  // the same for downloads
+    STATUS_DOWN_PAUSE = 7,  // paused if the error is 0, else failed
     STATUS_DOWN_WAIT = 8,
     STATUS_DOWN_FINISH = 9,
     STATUS_DOWN_STOP = 10,
@@ -25,7 +25,7 @@ enum TaskStatus {
     STATUS_UP_COMMIT = 17,  // all bytes are sent, but the service hasn't been told yet
 };
 
-// How far a task is (the record's status2). Read it together with the status.
+// How far a task is (the record's status2). The status tells whether it waits, runs or is paused at this stage.
 enum TaskStage {
     STAGE_NONE = 0,
     STAGE_BEGUN = 1,    // work has begun, or a failure was recorded
@@ -58,7 +58,7 @@ namespace task {
 enum class State { Waiting, Running, Sent, Pausing, Held, Finished, Stopped };
 
 CLOUD_API State state(int status);
-CLOUD_API int status(State state, Direction direction);  // a download is never Sent: that gives "running"
+CLOUD_API int status(State state, Direction direction);  // for a download, Sent counts as Running
 
 inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
 inline bool isOver(int status) { return isOver(state(status)); }

@@ -42,9 +42,8 @@ public:
 
     int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
-    // Returns the account whose login the task's requests use. Returns an empty text if the task belongs to another
-    // account than the present one: its run may still go on for a while after the account has changed. A record without
-    // an account belongs to the present one.
+    // Returns accountName(), whose login the task's requests use. Returns an empty text if the task belongs to another
+    // account: after a new login, old runs may go on for a while. A record without an account belongs to accountName().
     QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown
@@ -55,10 +54,10 @@ public:
     int downloadNumber() const { return m_book.openDownloads(); }
     // Changes a field of the task's record. write: also writes the row, at once (immediate) or with the deferred
     // writes. Returns 1 if the task is unknown or the field can't be changed. If the record has this value already,
-    // nothing is written. If the row may still have an older one, call rows().now() instead.
+    // the row isn't written, even if it still has an older value. In that case call rows().now().
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     enum class Put { Changed, Same, Refused };
-    Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // changes the record only
+    Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // changes the record, not the row
     void removeAll(const TaskBook::Keys& lsids);  // with their rows; the caller deletes partial files
     // Remembers the ids of stopped tasks, as a worker may still have their records and ask isDeleted().
     void addDelRecord(const QVector<int>& ids);
@@ -78,7 +77,7 @@ public:
         QString dynamicId;
     };
     struct Uploads {
-        TaskBook::Tasks all;   // for each path its task or null
+        TaskBook::Tasks all;   // for each path its task, or null if none could be added
         TaskBook::Tasks made;  // the new ones among them
     };
     // Returns the upload tasks for files and folders in one local folder, and makes the missing ones. Known tasks that
@@ -103,7 +102,7 @@ protected:
     // Returns the added tasks; the caller queues them. The row comes first, as addRow() may make the lsid from its id.
     QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
 
-    // ---- the table: called with or without a transaction ----
+    // ---- the task table; the caller may have a transaction open ----
     virtual int addRow(const CloudFileBasePtr& task) = 0;  // returns the new row's id, or -1
     virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // fields: see CloudDiskDb::Field
     using Values = QVector<QPair<int, QVariant>>;  // pairs of a CloudDiskDb::Field and its value
@@ -112,7 +111,7 @@ protected:
     virtual bool removeRow(int id) = 0;
 
     virtual QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);  // TreeEntries also updates its lists
-    virtual void queue(const TaskQueues::Ready& ready) = 0;  // puts these keys on queues; the book's mutex is free
+    virtual void queue(const TaskQueues::Ready& ready) = 0;  // queues these keys; called without the book's mutex
 
     TaskRows m_rows;
     TaskBook m_book;
@@ -128,7 +127,7 @@ private:
         QString name;
     };
     Guarded<Account> m_account;
-    Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // by account: see keepUnwritten()
+    Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // what keepUnwritten() has kept for each account
 };
 
 qint64 clampToLimit(qint64 value, qint64 limit);  // between 0 and limit; limit 0: no upper limit

@@ -24,7 +24,7 @@ public:
 
     // Returns the queue with the ids of tasks that are ready. An id may come twice or too late; then the worker that
     // takes it gets no run. Large files can't use all workers, so that small files needn't wait for them. The queues
-    // live as long as the process. The constructor and the destructor of TreeEntries empty them.
+    // are never destroyed, but the constructor and the destructor of TreeEntries empty them.
     static QSharedPointer<ProduceQueue> queueOf(Direction direction);
 
     // Loads an account's lists into the book, unless they are there already; `account` may be any node of the account.
@@ -66,5 +66,5 @@ private:
     CommonEnds m_ends;
     // Guarded by treeStore().hold():
     QSet<int> loaded;                          // accounts whose lists are in the book
-    QQueue<QPair<List, QVector<int>>> unread;  // still to load: a list and ids of its entries (none: all)
+    QQueue<QPair<List, QVector<int>>> unread;  // still to load: a list and ids of some entries; no ids: the whole list
 };

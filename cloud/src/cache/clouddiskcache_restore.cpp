@@ -169,9 +169,9 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     m_state->restoring = true;
     clearAll();
     setAccount(accountId, accountName);
-    m_rows.flush();  // clearAll() has waited for long commands, which may have changed more
+    m_rows.flush();  // clearAll() has waited for long commands, which may have changed more tasks
 
-    CloudDiskPDSDb::instance();  // creates its file, which hosts expect after a login
+    CloudDiskPDSDb::instance();  // creates its database file, which hosts expect after a login
     importOldTasks(accountId, accountName);
 
     setRestoreProgress(0);

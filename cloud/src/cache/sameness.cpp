@@ -14,8 +14,8 @@ namespace same {
 namespace {
 
 constexpr qint64 AskedTogether = 10 * 60;     // in seconds; later tries within this time count as the same request
-constexpr int StampSize = 4;                  // numbers in textOf(); localStamp can have one more, see madeOf()
-const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file
+constexpr int StampSize = 4;                  // numbers in textOf(); localStamp may end with the folder's creation time
+const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file to replace
 
 // Leaves out the volume's number, as it may change when the system restarts.
 QString textOf(const FileStamp& stamp) {
@@ -41,7 +41,7 @@ QString whenMade(const QString& folder) {
 enum class Fit {
     None,
     Alike,   // same size and date: it was renamed or linked, has other permissions, or is a copy
-    Likely,  // probably the same file: a number is missing in the stamp, or means nothing on this disk
+    Likely,  // probably the same file: its change time is unknown, or this disk doesn't keep file ids
     Certain,
 };
 Fit fitOf(const CloudFile& task, const FileStamp& now) {
@@ -110,7 +110,7 @@ bool FolderNames::areOne(const QString& folder, const QString& other) {
 }
 
 QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay) {
-    QHash<QStringView, QSet<QStringView>> foldersOf;  // requested name -> folders in which onTheirWay has this name
+    QHash<QStringView, QSet<QStringView>> foldersOf;  // asked name -> all folders in which onTheirWay has that name
     for (const QString& path : asked) foldersOf[nameOf(path)];
     for (const QString& path : onTheirWay)
         for (int end = path.size(), slash; (slash = path.lastIndexOf('/', end - 1)) > 0; end = slash) {
@@ -178,8 +178,8 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
         return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) &&
                (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
-    // If the path has an added number, only a certain match counts: then this task has brought the file before. A
-    // likely match could be the user's file that was to be replaced: they may have kept it by giving it this name.
+    // If the path has an added number, as in "a(1).txt", only a certain match proves that this task has downloaded the
+    // file. A likely match can be the user's old "a.txt", which they have renamed to keep it.
     const Fit fit = fitOf(download, now);
     return fit == Fit::Certain || (fit == Fit::Likely && (isWanted || path.isEmpty())) ||
            std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
@@ -258,7 +258,7 @@ bool isOutcome(const CloudFileBase& found, const Request& request) {
     if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
     // In lists of shared spaces, a picture's creation time can be when it was taken. So the upload time comes first.
     const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
-    // Lists tell no time zone: a file that seems to be hours newer than the request may be older. So it isn't accepted.
+    // Lists tell no time zone. So a file that seems hours newer than the request may be an old one, and doesn't count.
     return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
            made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
 }

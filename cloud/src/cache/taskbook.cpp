@@ -182,9 +182,8 @@ void TaskBook::hasRow(const QString& lsid, int id) {
     Entry* e = step.core.find(lsid);
     if (!e) return;
     step.core.setId(*e, id);
-    // A download without a row doesn't begin, even if its key was on a queue. So a file at the top is queued again now;
-    // in a folder the scan does that. On the mounted drive every task is queued again, because its queues know tasks by
-    // the ids of their rows.
+    // A download can't begin before it has a row. So a file at the top is queued again now; in a folder the scan does
+    // that. On the mounted drive every task is queued again, because the queues there contain the ids of rows.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
     if ((isFileAtTop || step.core.hidesFolders()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
         step.queueWhenReady(*e);
@@ -210,8 +209,8 @@ std::shared_ptr<void> TaskBook::clear() {
     // First let long commands end. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });
     m_core->waitingClears--;
-    // Some folders' rows may be written only later. Then the book no longer knows these folders, and rowStatus() can't
-    // tell what to write. So their records get that status now.
+    // Some folders' rows may be written only when the book no longer knows these folders. rowStatus() can't tell their
+    // status then, so the records get it now.
     for (const auto& [lsid, e] : m_core->entries)
         if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
@@ -387,15 +386,15 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     if (!e || !e->isMade || e->record->getsid() != sid) return;
     if (TaskRun* run = step.core.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
-    // Change the stage first: if a folder has STAGE_DONE but no id, recoverServerId() gives it back the old id.
+    // Change the stage first: if another thread sees STAGE_DONE without an id, recoverServerId() restores the old id.
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;
     e->record->setsid({});
     e->record->askedAt = 0;  // nobody has asked the service for the new folder yet
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.core.count(*e);
     if (!step.core.topOf(*e).isOver()) step.loseBelow(*e, isMoved);
-    // Written after the folder's contents: if the process is killed before, the row keeps the old id. Then the service
-    // reports again that the folder is gone.
+    // Written after the folder's contents: if the process is killed before, the row keeps the old id. Then the next
+    // upload to the folder finds out again that it is gone.
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
     step.changed(*e);
 }
@@ -429,7 +428,7 @@ int TaskBook::holdStrays(const QString& root) {
     Step step(*this);
     const Entry* folder = step.core.find(root);
     if (!folder || !folder->isPausedFolder || folder->state() != task::State::Pausing) return 0;
-    // A command for this folder is still under way and will reach these files.
+    // A long command for this folder isn't done yet. It will reach the waiting files itself.
     if (step.core.commanded.contains(root)) return 0;
     if (!folder->own->tally.files[FolderStatsCounter::Waiting]) return 0;
     int count = 0;
@@ -496,7 +495,7 @@ QVector<TaskBook::Keys> TaskBook::lookAfterParked() {
     for (const QString& folder : step.core.parked.keys()) {
         const Entry* above = step.core.find(folder);
         const bool isThere = above && !above->record->getsid().isEmpty();
-        step.queueParked(folder);  // a host may have changed a record, so that uploads needn't wait any longer
+        step.queueParked(folder);
         const auto waiting = step.core.parked.find(folder);
         if (waiting == step.core.parked.end()) continue;
         const QVector<Entry*> tasks = waiting->inOrder();
@@ -586,8 +585,8 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     step.core.runEnded.notify_all();
     Entry* e = step.core.find(lsid);
     if (!e || e->isOver()) return;
-    // The result of an older era no longer counts. But the folder may have waited for the end of this scan, so it is
-    // queued now.
+    // If a new era has begun, the scan's result no longer counts. But the folder may have waited for the end of this
+    // scan, so it is queued now.
     if (scan->era().number != step.core.side(e->direction).era) {
         step.changed(*e);
         if (step.core.waits(*e)) step.queueWhenReady(*e);

@@ -58,8 +58,8 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) c
 
 namespace {
 
-// Tells which tasks of one rank a folder's list shows. Counted::placeOf() gives the tasks without an error one number
-// (`first`), and those with an error the next (`last`). If the list hides failed tasks, `last` is the same as `first`.
+// Tells which tasks of one rank a folder's list shows. Their Counted::place is `first` if they have no error, else
+// `last`. If the list hides failed tasks, `last` is the same as `first`.
 struct Shown {
     int first, last;
     int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }

@@ -112,8 +112,8 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id, int writtenStatus) {
                               << ", name = " << task->getname() << ", status = " << task->status
                               << ", status2 = " << task->status2;
     task->id = id;
-    // The task's state has changed while its row was being added. Some tables find a row only by its id, which the task
-    // didn't have yet. So the state is written once more.
+    // If the task's state has changed while its row was being added, write the state once more: some tables find a row
+    // only by its id, which the task didn't have yet.
     if (m_store.book().rowStatus(*task) != writtenStatus)
         later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error}}});
     m_store.forgetDeleted(id);
@@ -162,7 +162,7 @@ private:
     friend class TaskRows;
     TaskRows& m_rows;
     bool m_hasBegun = false;
-    QVector<Due> m_due;  // set once by takeNoted()
+    QVector<Due> m_due;
 };
 
 void TaskRows::deliver() {
@@ -192,7 +192,7 @@ void TaskRows::forget(const Write& write) {
     m_begun.removeOne(&write);
 }
 
-// Takes the noted fields of these tasks. Adds the fields that a deferred write has taken but maybe couldn't store, for
+// Takes the noted fields of these tasks. Adds those that a deferred write has taken before, as it may have failed, for
 // example on a full disk. Otherwise a row could say that its file has arrived, but not where.
 QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& tasks) {
     QMutexLocker lock(&m_mutex);
@@ -229,12 +229,12 @@ bool TaskRows::now(const QVector<Due>& due) {
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
-    // Locks the database for each part. So a thread that calls flush() either finds the rows noted, or waits until they
-    // are written.
+    // The database is locked before a part is taken from the notes. Otherwise flush() on another thread could return
+    // before these rows are written.
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
         bool areStored = true;
         inParts(noted, [&](const QVector<CloudFileBasePtr>& part) {
-            // After a refusal, the other parts are still noted. later() has queued writes for everything that is noted.
+            // After a refusal, skip the other parts: later() has queued the writes for everything that is still noted.
             if (!areStored) return;
             const auto lock = CloudDiskDb::instance()->hold();
             const QVector<Due> rows = takeNoted(part);
@@ -243,7 +243,7 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
         });
         return areStored;
     };
-    // This thread has locked the database. So it mustn't wait for another thread, which could wait for the lock.
+    // If this thread has locked the database, it mustn't wait for another thread, which could wait for the lock.
     if (CloudDiskDb::instance()->isHeldHere()) {
         write(tasks);
         return;

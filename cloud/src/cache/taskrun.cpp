@@ -23,7 +23,7 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     TaskBook::Entry* e = core.find(key);
     if (!e) return nullptr;
     // On the mounted drive, a host may begin the transfer of a file that isn't on a queue, and may have written
-    // "running" into its record. If a gate is shut, the file waits. noteWanted() has it queued when the gate opens.
+    // "running" into its record. If a gate is shut, the file waits, and noteWanted() makes open() queue it later.
     const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
     if (core.hidesFolders() && !e->isMade && isStarted) {
@@ -146,8 +146,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             ending = Ending::Released;
         } else if (code == task::Ok) {
             step.finish(e, m_task->status2 == STAGE_RAPID ? STAGE_RAPID : STAGE_DONE);
-            // If a gate has shut and opened again during this run, the folder wasn't queued, because it had a run. It
-            // still has to be scanned, so it is queued now.
+            // If a gate has shut and opened again during this run, the top folder wasn't queued, because it had a run.
+            // So it is queued now if it still has to be scanned.
             if (m_revoked && e.isRoot() && step.core.waits(e) && !step.core.isBusy(e.lsid)) step.queueWhenReady(e);
             ending = Ending::Finished;
         } else {
@@ -173,13 +173,13 @@ bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
     return true;
 }
 
-// Returns whether the task goes on in spite of this error.
+// Returns true if the task doesn't fail with this error, but waits again or is paused.
 template <class Step, class Entry>
 bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
     if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;
     if (!task::isOfLogin(code)) return false;
-    // When a folder is paused or its scan fails, a sent file in it keeps its run. If no login is valid when the file is
-    // reported to the service, the file gets the folder's state: it is paused, or waits for the next login.
+    // A file that was sent before its folder was paused keeps its run. If no login is valid when it is reported to the
+    // service, it is paused like the folder. If the folder itself waits for a login, so does the file.
     const Entry* const above = step.core.blocker(e);
     return m_hasNewLogin || (above && step.core.isPausedWhole(*above));
 }

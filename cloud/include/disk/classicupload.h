@@ -1,6 +1,6 @@
 #pragma once
-// Uploads a file by the classic API. The service gives an address and counts the bytes that have arrived there. The
-// rest of the file follows in one stream.
+// Uploads a file by the classic API, in one request for all bytes. After an interruption, the service tells how many
+// have arrived, and the next request sends the rest.
 #include <functional>
 
 #include "disk/uploadrun.h"

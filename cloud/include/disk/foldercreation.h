@@ -27,9 +27,10 @@ private:
     bool m_isMine = false;
 };
 
-// Creates the folder under its own name, or if that is taken, under a free one such as "name(1)". isRepaired: an
-// existing folder will do, too, if it isn't another upload's. Returns 0 when the task has the new id and what waited
-// for the folder is queued.
+// Creates the folder under its own name, or if that is taken, under a free one such as "name(1)". Returns 0 when the
+// task has the new id and what waited for the folder is queued.
+// isRepaired: the upload replaces folders that have vanished at the service. Then it uses an existing folder with this
+// name, unless that belongs to another upload.
 // If a thread has the task's run, only that thread may call this.
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired);

@@ -99,7 +99,7 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Small files of the disk get three requests for their bytes at the first address, and two at the other. Large files
+// Small files of the disk get three requests for their bytes, and two more if they have a second address. Large files
 // and those of the classic tree have no such limit.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();

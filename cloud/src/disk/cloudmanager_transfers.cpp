@@ -125,9 +125,9 @@ qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& lo
     return turn.isMine() ? makeAnew(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
-// Creates the folder again, with the folders below it, and those above it that are gone, too. A folder that doesn't
-// belong to a local one is the target of the whole upload. It stays as it is, so that a later start works if the user
-// has restored it.
+// Creates the folder again, with the folders below it and the missing ones above it. A folder without the local
+// folder's name is the target that the user has chosen. It isn't created again and keeps its id, so that a later start
+// works if the user has restored it.
 qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew) {
     const auto folder = tree().getCloudFolderById(id);
     const auto above = folder ? tree().getCloudFolderById(folder->pid) : nullptr;

@@ -92,7 +92,7 @@ bool DownloadRun::hasRoom() const {
 }
 
 qint64 DownloadRun::attempt() {
-    m_file->isAskedAgain = 0;  // before the address is read, so that no later request is missed
+    m_file->isAskedAgain = 0;  // first, so that lookOnceMore() notices any later request for the file
     m_origin.begin();
     m_tries = 0;
     m_hasAddress = true;  // findAddress() may find one in the task's record
@@ -165,7 +165,7 @@ qint64 DownloadRun::lookOnceMore() {
 // Returns whether another task of the same folder has downloaded this local file. If two files of a folder have the
 // same name and content, they may share one local file.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
-    if (file.getplsid().isEmpty()) return false;  // in no folder: the user has chosen what this file replaces
+    if (file.getplsid().isEmpty()) return false;  // requested by itself: the user has chosen what it replaces
     const auto other =
         store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
     return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
@@ -253,9 +253,9 @@ void DownloadRun::countFetch() {
 
 bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetches < m_origin.mostFetches(); }
 
-// Downloads a small file by quickFetch(). Returns false if a stream has to do it.
+// Downloads a small file by quickFetch(). Returns false if receiveStream() has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
-    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // left to a stream, which tells the exact error
+    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // for receiveStream(), which tells exact errors
     if (m_file->currentSize != 0 || isLastFetch) return false;
     beginTransfer(0);
     const auto goesOn = [this](qint64 received) {
@@ -317,7 +317,7 @@ qint64 DownloadRun::refreshAddress(QString& newUrl) {
 
 qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     qint64 code = task::Failed;
-    // With neither a hash nor a revision, nobody knows whether the bytes of an earlier run have the same content.
+    // With neither a hash nor a revision, nobody knows whether the bytes of an earlier run are still valid.
     bool beginsAnew = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
     do {
         qint64 offset = 0;

@@ -168,7 +168,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         }
     });
     if (!kept.isEmpty()) rows.nowNoted(kept);  // with an empty list, this would wait for other threads' writes
-    rows.deliver();                            // writes the noted rows that aren't in `kept` later
+    rows.deliver();                            // queues writes for the noted rows that aren't in `kept`
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
@@ -312,7 +312,7 @@ public:
     }
 
 private:
-    QMutex m_mutex;  // guards m_all
+    QMutex m_mutex;
     QHash<QStringList, std::pair<Clock::time_point, Detail>> m_all;
 };
 

@@ -114,9 +114,8 @@ qint64 DownloadRun::findAddress() {
     timer.start();
     m_source = {m_file->size, m_file->getcontentHash(), m_file->getcontentHashAlgorithm(), m_file->getrevisionId()};
     m_url = QString::fromStdString(m_file->getDownloadUrl());
-    // The record may have an address from getBatchDownloadFileUrls(). But a file that is downloaded in slices always
-    // gets a new one. So does a file whose hash isn't known: the new answer may tell it. Without a hash, nobody would
-    // notice wrong bytes.
+    // The record may have an address from getBatchDownloadFileUrls(). But files that are downloaded in slices always
+    // get a new one. So do files without a hash, because the new answer may tell it, and only a hash shows wrong bytes.
     const bool isKnown =
         !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
     const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
@@ -212,8 +211,8 @@ qint64 DownloadRun::receive() {
     if (placed == task::Ok) m_origin.hasArrived(*m_file);
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    // Small downloads get their names in a queue. But a local file that already has the name may have to be read before
-    // it is replaced. If that file is large, this is done here, because the others in the queue would have to wait.
+    // Small downloads get their names in a queue. But if a large local file already has the name, it may have to be
+    // read before it is replaced. The queue would have to wait for that, so this download gets its name here.
     const bool isPlacedSoon = m_isSmall && fileStamp(m_finalPath).size <= largestQuickFetch;
     if (placed == task::Ok && isPlacedSoon && m_tellEnds) {
         const auto arrival = std::make_shared<Arrival>(Arrival{m_tellEnds, m_run, std::move(file), m_finalPath});

@@ -37,7 +37,7 @@ QString nameOf(const CloudFolder& folder, const QString& path) {
 class FolderCreation {
 public:
     // hasOwnPlace: hardly anybody else creates something in the folder above. So the name counts as free until the
-    // service says otherwise. isRepaired: see createFolder().
+    // service says otherwise. isRepaired: an existing folder with this name may be used.
     FolderCreation(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                    const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool hasOwnPlace,
                    bool isRepaired, const StopTest& isStopped)

@@ -257,7 +257,8 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
         // After the hashing, keepAnnounced() compares the local file with this stamp. If the file has changed, an older
-        // request may have created a file with the old content. The next attempt searches for it (findFormer()).
+        // request may have created a file with the old content. Then this attempt ends, and the next one first searches
+        // for that file (findFormer()).
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;
@@ -390,7 +391,7 @@ qint64 PdsUpload::missMovedFolder() {
     return task::ParentNotRepaired;
 }
 
-// Creates the target folder again, unless the user has chosen it as the target of the whole upload. In that case the
+// Has the file's vanished folder created again, unless the user has chosen this folder as the upload's target. Then the
 // task keeps the folder's id, so that a later start works if the user has restored the folder.
 qint64 PdsUpload::makeFolderAnew() {
     if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by another API

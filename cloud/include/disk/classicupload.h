@@ -13,8 +13,7 @@ public:
         CloudNetUploadRequestParam request;  // names the target folder; ClassicUpload adds what concerns the file
         // Tells the service to drop an older upload.
         std::function<void(const QString& taskId)> drop;
-        // Lists the target folder.
-        std::function<qint64(QVector<CloudFileBasePtr>& nodes)> list;
+        std::function<qint64(QVector<CloudFileBasePtr>& nodes)> list;  // lists the target folder
     };
     ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target);
 

@@ -21,7 +21,8 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-// Copies of tasks' records, into which a client may write. They have the same order as the tasks.
+// Copies of tasks' records, in the same order. Clients write into these, because the task store has to notice changes
+// of the real ones.
 class Copies {
 public:
     explicit Copies(const Files& tasks) : m_tasks(tasks) {

@@ -84,7 +84,6 @@ qint64 DownloadRun::tryAll() {
     return code;
 }
 
-// Returns whether the local disk has room for the bytes that are still missing.
 bool DownloadRun::hasRoom() const {
     constexpr qint64 MiB = 1 << 20;
     const qint64 missing = m_file->size - (QFile::exists(m_partialPath) ? m_file->currentSize.loadAcquire() : 0);

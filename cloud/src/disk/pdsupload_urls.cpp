@@ -39,7 +39,7 @@ Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }
 
 }  // namespace
 
-// Decides whether the file is sent in parts. Each attempt decides again, because the local file may have grown.
+// Each attempt decides again whether the file is sent in parts, because the local file may have grown.
 void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
     m_isSliced = mayBeSliced && m_stamp.size >= limits::SmallestSlicedUpload;

@@ -1,6 +1,6 @@
 #pragma once
-// Uploads a file by the classic API. The service gives an address and counts the bytes that have arrived there. The
-// rest of the file follows in one stream.
+// Uploads a file by the classic API, in one request for all bytes. After an interruption, the service tells how many
+// have arrived, and the next request sends the rest.
 #include <functional>
 
 #include "disk/uploadrun.h"
@@ -13,8 +13,7 @@ public:
         CloudNetUploadRequestParam request;  // names the target folder; ClassicUpload adds what concerns the file
         // Tells the service to drop an older upload.
         std::function<void(const QString& taskId)> drop;
-        // Lists the target folder.
-        std::function<qint64(QVector<CloudFileBasePtr>& nodes)> list;
+        std::function<qint64(QVector<CloudFileBasePtr>& nodes)> list;  // lists the target folder
     };
     ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target);
 

@@ -24,7 +24,7 @@ public:
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const Params&) override;
-    qint64 uploadEx(int id);  // takes the id of the task's row; returns 0 also if the service had the file
+    qint64 uploadEx(int id);  // takes the id of the task's row; returns 0 also after a rapid upload
     qint64 download(QString lsid, Progress) override;
     qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool unused = false) override;
     // Does nothing: on the disk, each folder has a task of its own.

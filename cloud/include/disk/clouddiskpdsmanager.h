@@ -3,8 +3,7 @@
 // the families and groups that this API serves. It also does file operations for pages.
 //
 // Functions work on the caller's thread; most return 0 for success. A transfer uses the calling thread's run, or begins
-// one if a host calls the function. Net clients write into copies of the tasks' records, because the cache has to
-// notice each change.
+// one if a host calls the function.
 #include <QMap>
 #include <QSharedPointer>
 #include <QVector>

@@ -40,7 +40,7 @@ public:
     // ---- the tree ----
     qint64 refreshDirInfo(int id);
     qint64 refreshWhole(int id);  // the same, but MorePages if the list was incomplete
-    void replaceID(int& id);      // turns the id of an account or a transfer list into that of the account's drive
+    void replaceID(int& id);      // the id of an account or of its transfer lists becomes that of its drive
 
     // ---- what pages ask for ----
     qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);

@@ -31,17 +31,16 @@ public:
     virtual bool hasOtherAddress() const { return false; }
     virtual void hasFailed(qint64 /*code*/) {}  // an attempt has failed; another may follow
 
-    // In these functions, an origin can tell the host how the download goes. begins(): from now on, bytes may come from
-    // the address that find() has returned last.
-    virtual void begins(const CloudFile& /*file*/) {}
+    // In these functions, an origin can tell the host how the download goes.
+    virtual void begins(const CloudFile& /*file*/) {}      // called before bytes are requested, maybe several times
     virtual void hasArrived(const CloudFile& /*file*/) {}  // all bytes are here; the file doesn't have its name yet
     virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // called after the last attempt
 };
 
 class DownloadRun {
 public:
-    // With tellEnds, go() may leave a small file to the queue that waits for the local disk (schedule/arrival.h). The
-    // queue then ends the run and calls tellEnds.
+    // With tellEnds, go() may return when a small file's bytes are here. A queue then saves and names the file
+    // (schedule/arrival.h), ends the run and calls tellEnds.
     DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                 const TellEnds& tellEnds = {});
 
@@ -80,7 +79,7 @@ private:
     DownloadOrigin& m_origin;
     const TellEnds m_tellEnds;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
-    int m_fetches = 0;  // requests that count against mostFetches()
+    int m_fetches = 0;  // requests for the bytes, also of earlier attempts; at most mostFetches()
 
     // Of the current attempt:
     int m_tries = 0;           // requests for the bytes

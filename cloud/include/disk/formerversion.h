@@ -3,8 +3,8 @@
 // If somebody else has saved other content in it, the upload becomes a second file.
 #include "net/pds/cloudnetpdsbase.h"
 
-// Returns the digest that the service's lists show for the content that the task has last announced. In families and
-// groups that is the MD5. Empty: unknown.
+// Returns the digest of the content that the task has last announced to the service: in families and groups the MD5,
+// else the HASH. Empty: unknown.
 QString announcedDigest(const CloudFile& upload, int space);
 // Returns whether the upload replaces older content at the service. After a restart the result can also be true for a
 // new file, because rows don't store the older content's digest (contentHash).

@@ -77,8 +77,8 @@ protected:
 
     Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
                      const QString& sessionId = {});
-    // Returns whether a copy or move into this folder would end in the wrong space. The request doesn't name the space,
-    // so "/" always means the root of the client's own one. But roots of families and groups can be named by their ids.
+    // Returns whether a copy or move would end in the wrong space: the request names only the folder, and "/" is always
+    // the root of the client's own space. Callers can name the root of another family or group by its id.
     static bool missesSpace(int client, int target, const QString& folder);
     qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
                  QString& response, bool xmlToJson, bool toBase64);

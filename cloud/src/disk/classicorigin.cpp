@@ -18,7 +18,7 @@
 #include "transfer/sliceplan.h"
 #include "transfer/transferresult.h"
 
-// Lists of families have no digest. There the time of the last change tells whether the content is the same.
+// If the listing had no digest or revision, the time of the last change tells whether the content is the same.
 static void describeContent(const CloudFile& file, DownloadSource& source) {
     source.contentHash = file.getMD5();
     source.revision = file.getrevisionId();
@@ -99,7 +99,7 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Small files of the disk get three requests for their bytes at the first address, and two at the other. Large files
+// Small files of the disk get three requests for their bytes, and two more if they have a second address. Large files
 // and those of the classic tree have no such limit.
 int ClassicOrigin::mostFetches() const {
     if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();

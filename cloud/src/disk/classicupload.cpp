@@ -24,8 +24,8 @@ constexpr int TakeFreeName = 2;
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
 
-// True only for the code by which resume() says that there is nothing to continue. Codes of a failed transfer don't
-// count: the file may be complete at the service, and only the last answer lost.
+// True if a new upload has to begin, because resume() has found nothing to continue. After other errors, the file may
+// be complete at the service, and only the last answer lost.
 bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::ParentMissing; }
 
 // ---- Continuing an upload
@@ -77,7 +77,7 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
 }
 
 // Checks that the finished file is still in its folder, because somebody may have deleted it. Lists the folder up to
-// three times, because a new file may appear there a moment later. Doesn't check files that this run has requested
+// three times, because a new file may appear there a moment later. Doesn't check a file whose upload this run has begun
 // within the last minute: there may be thousands, and each check lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
@@ -183,8 +183,8 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
         wasOffered = false;
         if (mayBeThere) looked = findCopy(offer.fileDigest);
         if (looked != task::Ok || !m_copy.isEmpty()) return false;
-        // Keep the time of the first request with this digest: findCopy() searches for files that are newer. askedAt is
-        // 0 if findCopy() has found out that older requests have created nothing.
+        // findCopy() searches for files that are newer than askedAt. So a repeated request keeps the time of the first
+        // one. But if older requests have certainly created nothing, findCopy() has set askedAt to 0.
         const bool isFirst = !isSame || m_file->askedAt == 0;
         if (isFirst) keepOffer(offer.fileDigest);
         return !isStopped();  // after a logout, keepOffer() has stored nothing: don't send the request
@@ -234,8 +234,8 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     m_furthest = 0;
-    // After a crash, findCopy() can find the file by its digest, which is stored already. So a small file needn't wait
-    // until this row is written.
+    // The row already has the digest, by which findCopy() finds the file at the service after a crash. So a small
+    // upload needn't wait until the other fields are written.
     const bool canBeFound = m_isOffered && m_file->askedAt != 0 && m_stamp.size <= largestQuickSend;
     if (canBeFound) return store().rows().withNext(row);
     store().rows().note({row});

@@ -11,7 +11,7 @@
 // ---- files ----
 
 // Returns 0 if the bytes were sent. Then scheduleUploadEnd() has taken over the run, unless the run was revoked.
-// RapidUpload: the service had the file.
+// RapidUpload: the service had the content already.
 qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
     const auto file = cache().getCloudFileByLsid(lsid);
     if (!file) return REFUSED(task::Failed) << ", cloudFile is null. lsid=" << lsid;
@@ -90,7 +90,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     qint64 code = task::Failed;
     const Net client = getCloudNetEx(folder, code, NodesOwnType);
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // this thread's run, or a new one for a host
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // this thread's run, or a new one if it has none
     opCloudContentReq request;
     request.cloudID = folder->getbusinessRootSid();
     request.parentCatalogID = folder->getpsid();
@@ -141,8 +141,8 @@ qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, con
         paths.append({CloudDiskDb::serverFilePath, made.getserverFilePath()});
     keepFacts(cache(), folder, paths, RowWrite::AtOnce);
     cache().book().folderExists(folder->getlsid(), sid);
-    // folderExists() has set the id in the task book's record. Don't set it there again: if the folder has vanished
-    // since, the book has cleared the id. But `folder` may be another record of the task, which lacks the id.
+    // If `folder` isn't the task book's own record, it still lacks the id. The book's record got the id from
+    // folderExists(), and loses it if the folder vanishes. So don't set it there again.
     if (cache().at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

@@ -73,8 +73,7 @@ bool CloudDiskPDSManager::takeSboxSession(const QString& account, int businessTy
     return sessionId != accounts.safeBoxSession(account) && accounts.updateSafeBoxSession(account, sessionId, {}, 0);
 }
 
-// Also removes the session from the tasks. Otherwise their rows would open the safe box again after a restart. The
-// logout writes the rows.
+// Also removes the session from the tasks. Otherwise their rows would open the safe box again after a restart.
 void CloudDiskPDSManager::closeSafeBox() {
     setLatestSboxSession({});
     QVector<TaskRows::Due> rows;

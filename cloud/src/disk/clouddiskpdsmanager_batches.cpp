@@ -21,7 +21,8 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-// Copies of tasks' records, into which a client may write. They have the same order as the tasks.
+// Copies of tasks' records, in the same order. Clients write into these, because the task store has to notice changes
+// of the real ones.
 class Copies {
 public:
     explicit Copies(const Files& tasks) : m_tasks(tasks) {
@@ -119,9 +120,9 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Creates many uploads with one request. Leaves out files that an older request may have created with another content,
-// and files that have an id at the service: only PdsUpload finds out whether those may be replaced. A refused file gets
-// no error here. The caller lets it go on by itself, and its own request returns the reason.
+// Creates many uploads with one request. Leaves out files that may be at the service already, because only PdsUpload
+// finds out whether they may be replaced. The caller uploads what was left out or refused one by one. So a refused file
+// gets no error here: its next request returns the reason.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -131,19 +132,19 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     Files asked, created, refused;
     for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
         const auto file = copy.staticCast<CloudFile>();
-        const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
+        const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();
         if (!file || !file->getsid().isEmpty() || mayBeUnheard(*file, stamp)) continue;
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
-        same::noteStamp(*file, stamp);
+        same::noteStamp(*file, stamp);  // from before the hashing, so that a later change is noticed
         noteFolder(*CloudDiskCache::instance(), *file);
-        // After an error, an older request may have created the file already. uploadCompleteFailed prevents a second
-        // file in a family album. Clear the error, because the answer may bring a new one.
+        // The last attempt has failed, but may have created the file. uploadCompleteFailed keeps a family album from
+        // getting a second one. The error is cleared, because the answer may bring a new one.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
-    // A refused request has created no file, so its digest is forgotten. But if an earlier request got no answer
-    // (askedAt), its file may still appear.
+    // A refused request has created no file, so forget the digest. But keep it if the file was requested before
+    // (askedAt): the file of that request may still appear, and is found by the digest.
     for (const CloudFileBasePtr& copy : qAsConst(asked))
         if (copy->askedAt == 0 && task::isOfService(code != task::Ok ? code : qint64(copy->error)))
             forgetAnnounced(*CloudDiskCache::instance(), copy);
@@ -153,14 +154,14 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const bool isWhole = copy.status2 == STAGE_RAPID;
         if (isWhole) noteVideoCapture(copy, task::Ok, true);
         file->setlocalStamp(copy.getlocalStamp());
-        file->setcontentHash(copy.getHASH());  // so isRenewal() is false: the upload replaces nothing
+        file->setcontentHash(copy.getHASH());  // equal hashes: the upload replaces nothing (isRenewal())
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, factsOf(copy, isWhole));
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
             known->setlocalStamp(copy.getlocalStamp());
             row.fields.append(CloudDiskDb::localStamp);
-            // The row already has the hash. If the file has its local name at the service, it would be found by hash
-            // and name after a crash. Then the row needn't be written at once.
+            // The row already has the hash. If the file has its local name at the service, it can be found there by
+            // hash and name after a crash. Then the other fields needn't be written at once.
             const bool canBeFound =
                 !isSharedSpace(file->businessType) && copy.getname() == QFileInfo(file->getlocalPath()).fileName();
             if (!canBeFound) kept.append(known);
@@ -168,7 +169,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         }
     });
     if (!kept.isEmpty()) rows.nowNoted(kept);  // with an empty list, this would wait for other threads' writes
-    rows.deliver();                            // the other rows are written later
+    rows.deliver();                            // queues writes for the noted rows that aren't in `kept`
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
@@ -211,10 +212,10 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
         toReport.removeOne(copy);
     }
     if (!toReport.isEmpty()) code = client->batchUploadComplete(toReport);
-    // Write the errors into the caller's records, because the cache may have other records by now.
+    // Write the errors into the caller's records, because the task book may have other records by now.
     for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
-        // Only successes are noted here, because files that have failed are reported once more.
+        // Failures aren't noted yet, because these files are reported once more.
         if (code == task::Ok && tasks[i]->error == 0) noteVideoCapture(*tasks[i], code, true);
     }
     return code;
@@ -267,7 +268,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     return code;
 }
 
-// ---- records and spaces ----
+// ---- deleting tasks; details of families and groups ----
 
 // Doesn't ask the service: the PDS API has no request to drop an upload. The service never shows an upload that isn't
 // complete.
@@ -312,7 +313,7 @@ public:
     }
 
 private:
-    QMutex m_mutex;  // guards m_all
+    QMutex m_mutex;
     QHash<QStringList, std::pair<Clock::time_point, Detail>> m_all;
 };
 

@@ -34,8 +34,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
     // With a session, the service would look for the name in the safe box.
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});
-    // isRepaired: if a folder of this name exists, it is used. Not for a top folder, because the existing one may not
-    // belong to the upload.
+    // False for a top folder: an existing folder with its name may not belong to the upload.
     const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();
     return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);
 }
@@ -56,7 +55,7 @@ qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<
 
 // ---- folders that were moved at the service ----
 
-// Ids of folders that were in their place a moment ago. Until the stored time, they aren't looked up again.
+// Ids of folders that were in their place when the service was last asked, with the time until which this is trusted.
 using Clock = std::chrono::steady_clock;
 static Guarded<QHash<QString, Clock::time_point>>& dirsInPlace() { return lasting<dirsInPlace>(); }
 
@@ -113,8 +112,8 @@ qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder,
         if (isThere) return code;
         if (code == task::Ok) code = findInFolder(*client, space, folder->getpsid(), 0, isIt, found);
     }
-    // ParentMissing: the folder above is gone, so this one isn't in its place. After any other refusal it counts as in
-    // place, because the caller's next request gets the refusal, too.
+    // ParentMissing: the folder above is gone, so this one isn't in its place. Other refusals don't tell where it is.
+    // Then it counts as in place, and the caller's next request gets the same refusal.
     const bool isRefused = code != task::ParentMissing && (task::isOfService(code) || task::isLasting(code));
     isThere = found || isRefused;
     return isRefused || code == task::ParentMissing ? qint64(task::Ok) : code;

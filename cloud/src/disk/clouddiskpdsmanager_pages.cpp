@@ -1,5 +1,4 @@
-// Requests of the host's pages, for the account and space that the page names. The page gets the result and decides
-// whether to try again.
+// Requests of the host's pages, for the account and space that the page names.
 
 #include "disk/clouddiskpdsmanager.h"
 

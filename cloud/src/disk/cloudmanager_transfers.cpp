@@ -92,8 +92,8 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
 static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     TaskBook& book = tree().entries().book();
     {
-        // While this lock is held, no upload moves from the task book to the finished list. So either this search or
-        // the next one finds it.
+        // While this lock is held, no upload moves from the task book to the finished list. So each upload is
+        // found by this search or by the next one.
         const auto step = CloudDb::instance()->hold();
         // Some files are sent, but not yet in the finished list. When their runs end, they are uploaded once more.
         book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
@@ -125,9 +125,9 @@ qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& lo
     return turn.isMine() ? makeAnew(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
-// Creates the folder again, with the folders below it, and those above it that are gone, too. A folder that doesn't
-// belong to a local one is the target of the whole upload. It stays as it is, so that a later start works if the user
-// has restored it.
+// Creates the folder again, with the folders below it and the missing ones above it. A folder without the local
+// folder's name is the target that the user has chosen. It isn't created again and keeps its id, so that a later start
+// works if the user has restored it.
 qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew) {
     const auto folder = tree().getCloudFolderById(id);
     const auto above = folder ? tree().getCloudFolderById(folder->pid) : nullptr;
@@ -175,8 +175,7 @@ qint64 CloudManager::uploadEx(int id) {
     }
     bool hasBytesSent = false;
     const qint64 code = sendOnly(id, [&](const TaskRunPtr&, bool isSent) { hasBytesSent = isSent; });
-    // Give the service time to list the file. The run has ended already, so a new request for the file needn't wait.
-    if (hasBytesSent) NetClient::pause(2000);
+    if (hasBytesSent) NetClient::pause(2000);  // gives the service time to list the file
     return code;
 }
 

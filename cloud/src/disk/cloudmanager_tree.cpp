@@ -105,7 +105,7 @@ qint64 CloudManager::refreshWhole(int id) {
     const bool isListed = code == net::Success || code == CloudNetBase::MorePages;
     if (!isListed)
         CLOUD_LOG(level::critical) << "refresh folder failure, name = " << nameForLog(*folder) << ", err = " << code;
-    if (folder->type == DriveNode)  // the account's node shows the same time
+    if (folder->type == DriveNode)  // the account's node shows when its drive was refreshed
         tree().modify(folder->pid, CloudDb::cacheCreateTime, isListed ? localTime() : QDateTime(), false, true, true);
     tree().modify(id, CloudDb::status, isListed ? Refreshed : NotRefreshed, true, true, true);
     return code;
@@ -148,9 +148,9 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     return net::Success;
 }
 
-// Takes the folders out of `gone` that uploads still need: the uploads, or a new request, create them again at the
-// service. Such folders get an empty psid, by which folderThere() recognizes them. Also takes out folders without an
-// id: they are being created just now.
+// Removes from `gone` the folders that unfinished uploads need. These folders are created again when the upload goes on
+// or is requested again. Until then their psid is empty, by which folderThere() recognizes them. Also removes folders
+// without an id: they are being created just now.
 static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     QSet<int> targets;
     for (const CloudFileBasePtr& entry : book.all())

@@ -1,5 +1,5 @@
 #pragma once
-// Downloads a file for a task of the disk. Both managers of the disk use this function, each with its own origins.
+// Downloads a file for a task of the disk. Each of its two managers uses this, with its own DownloadOrigin.
 #include <memory>
 
 #include "disk/downloadrun.h"

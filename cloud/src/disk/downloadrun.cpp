@@ -84,7 +84,6 @@ qint64 DownloadRun::tryAll() {
     return code;
 }
 
-// Returns whether the local disk has room for the bytes that are still missing.
 bool DownloadRun::hasRoom() const {
     constexpr qint64 MiB = 1 << 20;
     const qint64 missing = m_file->size - (QFile::exists(m_partialPath) ? m_file->currentSize.loadAcquire() : 0);
@@ -92,7 +91,7 @@ bool DownloadRun::hasRoom() const {
 }
 
 qint64 DownloadRun::attempt() {
-    m_file->isAskedAgain = 0;  // before the address is read, so that no later request is missed
+    m_file->isAskedAgain = 0;  // first, so that lookOnceMore() notices any later request for the file
     m_origin.begin();
     m_tries = 0;
     m_hasAddress = true;  // findAddress() may find one in the task's record
@@ -114,9 +113,8 @@ qint64 DownloadRun::findAddress() {
     timer.start();
     m_source = {m_file->size, m_file->getcontentHash(), m_file->getcontentHashAlgorithm(), m_file->getrevisionId()};
     m_url = QString::fromStdString(m_file->getDownloadUrl());
-    // The record may have an address from getBatchDownloadFileUrls(). But a file that is downloaded in slices always
-    // gets a new one. So does a file whose hash isn't known: the new answer may tell it. Without a hash, nobody would
-    // notice wrong bytes.
+    // The record may have an address from getBatchDownloadFileUrls(). But files that are downloaded in slices always
+    // get a new one. So do files without a hash, because the new answer may tell it, and only a hash shows wrong bytes.
     const bool isKnown =
         !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
     const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
@@ -165,7 +163,7 @@ qint64 DownloadRun::lookOnceMore() {
 // Returns whether another task of the same folder has downloaded this local file. If two files of a folder have the
 // same name and content, they may share one local file.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
-    if (file.getplsid().isEmpty()) return false;  // in no folder: the user has chosen what this file replaces
+    if (file.getplsid().isEmpty()) return false;  // requested by itself: the user has chosen what it replaces
     const auto other =
         store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
     return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
@@ -212,8 +210,8 @@ qint64 DownloadRun::receive() {
     if (placed == task::Ok) m_origin.hasArrived(*m_file);
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    // Small downloads get their names in a queue. But a local file that already has the name may have to be read before
-    // it is replaced. If that file is large, this is done here, because the others in the queue would have to wait.
+    // Small downloads get their names in a queue. But if a large local file already has the name, it may have to be
+    // read before it is replaced. The queue would have to wait for that, so this download gets its name here.
     const bool isPlacedSoon = m_isSmall && fileStamp(m_finalPath).size <= largestQuickFetch;
     if (placed == task::Ok && isPlacedSoon && m_tellEnds) {
         const auto arrival = std::make_shared<Arrival>(Arrival{m_tellEnds, m_run, std::move(file), m_finalPath});
@@ -253,9 +251,9 @@ void DownloadRun::countFetch() {
 
 bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetches < m_origin.mostFetches(); }
 
-// Downloads a small file by quickFetch(). Returns false if a stream has to do it.
+// Downloads a small file by quickFetch(). Returns false if receiveStream() has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
-    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // left to a stream, which tells the exact error
+    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // for receiveStream(), which tells exact errors
     if (m_file->currentSize != 0 || isLastFetch) return false;
     beginTransfer(0);
     const auto goesOn = [this](qint64 received) {
@@ -317,7 +315,7 @@ qint64 DownloadRun::refreshAddress(QString& newUrl) {
 
 qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     qint64 code = task::Failed;
-    // With neither a hash nor a revision, nobody knows whether the bytes of an earlier run have the same content.
+    // With neither a hash nor a revision, nobody knows whether the bytes of an earlier run are still valid.
     bool beginsAnew = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
     do {
         qint64 offset = 0;

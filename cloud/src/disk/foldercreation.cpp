@@ -37,7 +37,7 @@ QString nameOf(const CloudFolder& folder, const QString& path) {
 class FolderCreation {
 public:
     // hasOwnPlace: hardly anybody else creates something in the folder above. So the name counts as free until the
-    // service says otherwise. isRepaired: an existing folder with this name will do.
+    // service says otherwise. isRepaired: an existing folder with this name may be used.
     FolderCreation(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                    const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool hasOwnPlace,
                    bool isRepaired, const StopTest& isStopped)
@@ -124,9 +124,9 @@ private:
         };
         return findOutcome(m_store, m_folder, {}, search, m_isStopped, sid);
     }
-    // Searches for the folder that the last request has created. If the computer slept between two tries of the
-    // request, the folder is hours younger than the noted time, and findMade() overlooks it. So this searches again
-    // with a later time, which it gets from m_sinceRequest: this timer stands still while the computer sleeps.
+    // Searches for the folder that the last request has created. If the computer slept during the request, the folder
+    // may be hours younger than askedAt, and findMade() doesn't accept it. So this searches again with a later askedAt.
+    // It comes from m_sinceRequest, a timer that stands still while the computer sleeps.
     qint64 findJustMade(QString& sid) {
         const qint64 code = findMade(sid);
         const bool isLongAgo = m_folder->askedAt == 0;
@@ -193,7 +193,7 @@ NameInWork::~NameInWork() {
 
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired) {
-    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // this thread's run, or a new one for a host
+    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // this thread's run, or a new one if it has none
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(nameOf(*folder, folder->getlocalPath()), isStopped);
     if (!name.isMine()) return task::StopRequested;
@@ -216,8 +216,8 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     else
         store.rows().now({place});
     store.book().folderExists(folder->getlsid(), sid);  // queues what waits in the folder
-    // folderExists() has set the id in the task book's record. Don't set it there again: if the folder has vanished
-    // since, the book has cleared the id. But `folder` may be another record of the task, which lacks the id.
+    // If `folder` isn't the task book's own record, it still lacks the id. The book's record got the id from
+    // folderExists(), and loses it if the folder vanishes. So don't set it there again.
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

@@ -74,7 +74,7 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
         return task::Ok;
     }
 
-    static std::mutex claiming;  // two uploads may find the same file at the same time
+    static std::mutex claiming;  // two uploads may find the same file: only one gets it
     const std::lock_guard<std::mutex> lock(claiming);
     if (isOfOtherUpload(store, found->getsid(), *task)) return task::Failed;  // the next attempt searches again
     sid = found->getsid();

@@ -70,7 +70,7 @@ qint64 PdsDisk::h5RecyclebinClear(const batchTrashData& request, QString& taskId
     return client ? client->recyclebinClear(request, taskId) : NoClient;
 }
 
-// The client returns 0 for any answer of the service, even a refusal. So this looks whether the answer names a task.
+// The client returns 0 even if the service has refused. Only an answer with a taskId means that the copying has begun.
 qint64 PdsDisk::h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId) {
     if (missesSpace(PersonalPds, request.dstBusinessType, request.toParentFileId)) return net::Failed;
     const Client client = clientFor(Q_FUNC_INFO, request.userId, spaceThatCopies(request));

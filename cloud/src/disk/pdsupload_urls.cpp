@@ -39,7 +39,7 @@ Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }
 
 }  // namespace
 
-// Decides whether the file is sent in parts. Each attempt decides again, because the local file may have grown.
+// Each attempt decides again whether the file is sent in parts, because the local file may have grown.
 void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
     m_isSliced = mayBeSliced && m_stamp.size >= limits::SmallestSlicedUpload;
@@ -144,7 +144,7 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
             << " fetch upload slice urls. name = " << m_file->getname() << ", lsid = " << m_lsid
             << ", request part count = " << lacking.size() << ", err = " << code;
     }
-    // keepUpload() clears the address if a restart mustn't continue this upload.
+    // keepUpload() has cleared the address if a restart mustn't continue this upload. Then don't store a new one.
     const bool mayGoOn = !m_file->gettransferUrl().isEmpty();
     if (code == task::Ok && mayGoOn && !newest.isEmpty())
         keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
@@ -173,8 +173,8 @@ qint64 PdsUpload::create() {
     if (code != task::Ok)
         return REFUSED(code) << " id = " << m_file->id << ", name = " << m_file->getname()
                              << ", get upload task error. err = " << code;
-    // If the service has the file already, with the content that was hashed, that counts even if the local file has
-    // changed since: a second request would create a second file.
+    // If the service has the file already, accept that even if the local file has changed since it was hashed: another
+    // request would create a second file.
     const bool isThere = m_response.m_bRapidUpload || m_response.m_bExist;
     if (!isThere && fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
     m_isStale = false;
@@ -256,8 +256,9 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // An older request may still create its file. If the local file changes while it is hashed, keepAnnounced()
-        // notices that by this stamp and stops the new request. The next attempt then begins with findFormer() again.
+        // After the hashing, keepAnnounced() compares the local file with this stamp. If the file has changed, an older
+        // request may have created a file with the old content. Then this attempt ends, and the next one first searches
+        // for that file (findFormer()).
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;
@@ -278,12 +279,12 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
         if (isFound) return qint64(task::Ok);
-        // The mounted drive says "exists" even if the content still has to be sent.
+        // On the mounted drive, the service says "exists" even if the content still has to be sent.
         if (m_space == MountedPds) m_response.m_bExist = false;
-        // The existing file isn't this task's. With askedAt = 0, the task won't replace it later.
+        // The service already has this file, but not from this task. askedAt = 0: the task won't replace it later.
         if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
-            m_file->uploadCompleteFailed = 1;  // so the next attempt uses the same policy
+            m_file->uploadCompleteFailed = 1;  // so describe() chooses RenameAutomatically again
         return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
     };
     const qint64 code = ask();
@@ -369,8 +370,8 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         m_response.m_strFileId = ours;
     else
         request.fileId = ours;
-    // m_former is the digest of the content that this upload replaces. If the service has no content yet, it may still
-    // get that of the earlier upload.
+    // m_former is the digest of the content that this upload replaces. If the file at the service has no content yet,
+    // this task's earlier upload may still complete it.
     m_former = there.isEmpty() ? announced : there;
     return task::Ok;
 }
@@ -390,8 +391,8 @@ qint64 PdsUpload::missMovedFolder() {
     return task::ParentNotRepaired;
 }
 
-// The target folder is gone. If no upload task has made it, it is the target of the whole upload. Then nothing changes,
-// so that a later start works if the user has restored the folder.
+// Has the file's vanished folder created again, unless the user has chosen this folder as the upload's target. Then the
+// task keeps the folder's id, so that a later start works if the user has restored the folder.
 qint64 PdsUpload::makeFolderAnew() {
     if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by another API
         makeAnewAbove(store(), m_file);
@@ -406,8 +407,8 @@ qint64 PdsUpload::makeFolderAnew() {
 
 // Stores the task and its parts in one transaction, so that they match after a crash.
 void PdsUpload::keepUpload() {
-    // If the row already has the hash, findOutcome() finds the file by its hash and name after a crash. Then this row
-    // needn't be written at once.
+    // If the task's row already has the hash, findOutcome() finds the file at the service by hash and name after a
+    // crash. Then the other fields of a small file needn't be written at once.
     const bool canBeFound = !isSharedSpace(m_space) && m_file->askedAt != 0 &&
                             m_file->getHASH() == m_response.m_strContentHash &&
                             m_response.m_strFileName == CXFileInfo(m_path).fileName();

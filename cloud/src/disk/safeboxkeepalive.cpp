@@ -2,7 +2,7 @@
 
 #include "core/timermanager.h"
 
-// Every transfer of the safe box calls this, so it only sets a timer.
+// Every transfer of the safe box calls this, so it has to be quick.
 void SafeBoxKeepAlive::start() {
     if (m_isArmed.exchange(true)) return;
     TimerManager::instance()->addTask(m_interval, [this] {

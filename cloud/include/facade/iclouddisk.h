@@ -37,7 +37,7 @@ private:
 };
 
 // Interrupts all transfers, then deletes the object. Call this only at the end of the program: a new object would
-// transfer nothing. Requests to the service are broken off after three seconds. If a worker still runs after 30 seconds,
-// for example in a hook of the host, the object isn't deleted, because the worker uses it.
+// transfer nothing. Requests to the service are broken off after three seconds. If a worker still runs after 30
+// seconds, for example in a hook of the host, the object isn't deleted, because the worker uses it.
 template <>
 CLOUD_API void Singleton<ICloudDisk>::destroy();

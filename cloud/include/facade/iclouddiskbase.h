@@ -53,7 +53,7 @@ public:
 
     // ---- the user's requests; a host may override them ----
     // Uploads files and folders in the background. docs/pages.md explains the parameters and codes. businessType must
-    // be below PersonalPds.
+    // be one of the values below PersonalPds (net/businesstype.h).
     virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                            int businessType, int h5CatalogType, const QString& reserved1,
                            const QString& businessRootSid, int reserved2, const QString& seqNo,
@@ -65,7 +65,7 @@ public:
                                 const QString& serverParentPath, const QString& businessRootSid, int reserved,
                                 const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId);
     // The first step of a logout: interrupts the transfers and removes them from memory. Their rows stay for the next
-    // login. After a 0 the host calls AccountManager::deleteLoginAccount(account, true), which ends the login. Returns
+    // login. If this returns 0, call AccountManager::deleteLoginAccount(account, true), which ends the login. Returns
     // -1 if the logout has failed: something still ran after ten seconds, or a new login has begun.
     virtual int accountLoginOut();
     virtual int openFile(int userId, CloudH5DownloadRequest& request, bool isMount);
@@ -116,16 +116,15 @@ public:
     bool checkLimit(const QString& localPath, int& count, int limit);
     bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
     // Returns whether an upload under this name to this folder (psid) is unfinished. If it was paused or has failed, it
-    // starts again. Name the space, too, because the roots of several spaces have the same id. MountedPds means the
-    // mounted drive.
+    // starts again. Pass businessType, too, because the roots of several spaces have the same id.
     static constexpr int AnySpace = -1;
     bool hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name, const QString& localPath = {},
                                             int businessType = AnySpace, const QString& businessRootSid = {});
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
-    // A downloaded file replaces the local file of the same name, unless somebody changes that file meanwhile. If the
-    // name of a downloaded folder is taken, a number is added to it.
+    // A downloaded file replaces the local file of the same name. If somebody changes that file meanwhile, a number is
+    // added to the download's name. The same happens to a downloaded folder whose name is taken.
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                    const QString& sessionId);
     int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);
@@ -221,7 +220,7 @@ public:
     int isSupportSim(const QString& account);
     int h5AesEncrypt(const QString& text, QString& out, const QByteArray& key, const QByteArray& iv);
 
-    // ---- web pages and pass-throughs ----
+    // ---- web pages, and requests that pages have written themselves ----
     int jumpWebRecycle(int userId);
     int jumpWebChangePassword(int userId);
     int jumpWebDocPreview(int userId, QString documentAddress);
@@ -339,11 +338,11 @@ protected:
     std::atomic<bool> m_mountTaskProcessStarted{false};
     std::mutex m_mountLoopLock;  // guards m_mountTaskProcess
     std::vector<TaskMountProcessThread*> m_mountTaskProcess;
-    std::mutex m_powerRequestLock;  // guards m_powerRequest
+    std::mutex m_powerRequestLock;
     std::unique_ptr<KeepAwake> m_powerRequest;
-    std::mutex m_uploadingTaskLock;  // guards m_uploadingTask
+    std::mutex m_uploadingTaskLock;
     const std::unique_ptr<TransferBatch> m_uploadingTask;
-    std::mutex m_downloadBatchLock;  // guards m_downloadBatchTasks
+    std::mutex m_downloadBatchLock;
     const std::unique_ptr<TransferBatch> m_downloadBatchTasks;
     std::atomic<qint64> m_lastDownloadSpeed{0}, m_lastUploadSpeed{0};
     std::atomic<qint64> m_lastDownloadSpeedTick{0}, m_lastUploadSpeedTick{0};
@@ -358,8 +357,8 @@ protected:
     QString m_defaultDownloadDir;
 
 private:
-    // If the user opens a file and an earlier download has left a copy, has the host open that copy. Returns false if
-    // the file still has to be downloaded, for example because the cloud has a newer version.
+    // If the user opens a file and an earlier download has left a copy, tells the host to open that copy. Returns false
+    // if the file still has to be downloaded, for example because the cloud has a newer version.
     bool openLocalExistFile(CloudFile& task, const QString& dir);
     // Loads the account's tasks, unless they are loaded already. Returns null if the account is empty, or if a newer
     // login or logout has begun.
@@ -380,9 +379,9 @@ private:
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
                         const std::function<void()>& call);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
-    // Scan a folder on the mounted drive. If the scan is broken off, lookIntoMounted() returns ScanBrokenOff.
-    // lookIntoRequested() returns Ok instead if the scan is repeated later, and StopRequested after a stop. If
-    // outOfReach isn't 0, the scan fails with this code at once, because the service hasn't answered an earlier scan.
+    // Scan a folder on the mounted drive. If outOfReach isn't 0, the service hasn't answered an earlier scan, and this
+    // one fails with the same code at once. If a scan is broken off, lookIntoMounted() returns ScanBrokenOff.
+    // lookIntoRequested() then returns StopRequested if the folder was stopped, or Ok if it is scanned again later.
     qint64 lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach = 0);
     qint64 lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
     // Prepares an unfinished folder task for another scan, because the folder was requested again. Returns false if the

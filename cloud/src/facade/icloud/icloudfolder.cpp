@@ -11,7 +11,8 @@ static const CloudFolderCache& folders() { return *CloudFolderCache::instance();
 ICloudFolder::ICloudFolder() : Tree(-2) {}
 ICloudFolder::~ICloudFolder() = default;
 
-// Replaces the root's id by that of the account that owns the host's current folder. Returns 1 if there is none.
+// If `id` is the root's, replaces it by the id of the account to which the host's current folder belongs. Returns 1 if
+// that folder belongs to no account.
 int ICloudFolder::replaceID(int& id) const {
     if (id != rootId()) return 0;
     const int account = CloudCache::instance()->accountId(ICloud::instance()->getCurrentDir());

@@ -41,7 +41,7 @@ void giveUp(const QStringList& requests) {
         if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
 }
 
-// Requests to whose rows isHeld couldn't be written yet, each with the new value. The store's lock guards them.
+// Requests whose new isHeld couldn't be written to their rows yet, with that value. The store's lock guards them.
 QHash<QString, bool>& held() { return lasting<held>(); }
 void hold(const QString& request, bool isHeld) {
     if (store().run("UPDATE OpenScans SET isHeld=? WHERE request=?", int(isHeld), request))
@@ -120,7 +120,7 @@ int OpenRequest::admit(const QVector<CloudFileBasePtr>& entries, const std::func
     if (!isHeld()) return add();
     for (const CloudFileBasePtr& entry : entries) entry->status = task::status(task::State::Held, m_direction);
     const int code = add();
-    // If a file was in the list already, add() has started its old entry. This one has to be paused, too.
+    // If a file was in the list already, add() has started its old entry. Pauses this entry, too.
     book().pause(TreeEntries::keys(idsOf(entries)));
     return code;
 }

@@ -18,10 +18,10 @@ public:
     // For a request whose result no caller waits for. `key` names the request in the table of open scans. It is one of
     // leftOf() if a login continues an old request, otherwise a new one.
     OpenRequest(Direction direction, const QString& key, Era era);
-    // Deletes the rows that are left. But they stay, so that the next login continues the request,
-    //  - if the request was interrupted: then isWanted() is false;
-    //  - if the local disk was full, because then no list shows what is missing;
-    //  - if no caller waits for the result, and a later try may succeed.
+    // Deletes the rows that are left, except in three cases, in which the next login continues the request:
+    //  - The request was interrupted: isWanted() is false.
+    //  - The local disk was full, so no list shows what is missing.
+    //  - No caller waits for the result, and a later try may succeed.
     ~OpenRequest();
     OpenRequest(const OpenRequest&) = delete;
     OpenRequest& operator=(const OpenRequest&) = delete;
@@ -32,26 +32,25 @@ public:
     static void giveUpAll(int account, Direction direction);
     // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
     static void holdAll(int account, Direction direction, bool isHeld);
-    static void writeDue();  // repeats changes of rows for which the local disk was full
+    static void writeDue();  // repeats changes to rows that have failed, for example on a full local disk
 
-    // An object or thread that looks for files to transfer keeps the result of search() meanwhile. isAnySearching()
-    // returns true until all of them have released it.
+    // isAnySearching() returns whether a request or a thread still looks for files to transfer. Each of them keeps the
+    // result of search() meanwhile.
     static std::shared_ptr<void> search();
     static bool isAnySearching();
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false after a "stop all" or a logout, and when the façade ends
     // Returns an error if the service couldn't be reached for an earlier part of this request, else 0. The other
-    // folders then fail with this error at once, so that the caller doesn't wait for a time-out at each. If no caller
-    // waits, this always returns 0. Then each folder is tried, because the user would have to start each failed one.
+    // folders then fail with this error at once, because the caller would wait for a time-out at each. If no caller
+    // waits for the result, this always returns 0, so that each folder is tried.
     qint64 outOfReach() const { return m_outOfReach; }
-    void hasFailed(qint64 code);  // notes a failure; outOfReach() and the destructor depend on it
+    void hasFailed(qint64 code);  // notes why something has failed, for outOfReach() and the destructor
 
     Scans left();  // the rows that are left; none if another thread works on this request
-    // Both change rows of open scans. Call them in the transaction that adds the transfers. replace(): the scan `done`
-    // has ended, so its row is deleted, and the scans `found` get rows. reach(): the files up to `node` have their
-    // transfers, so an interrupted scan goes on after that file. If the local disk is full, the request goes on without
-    // the rows.
+    // replace() deletes the row of the scan `done`, which has ended, and adds rows for the scans `found`. reach() notes
+    // that the files up to `node` have their transfers, so an interrupted scan goes on after that file. Call these two
+    // in the transaction that adds the transfers. If the local disk is full, the request goes on without the rows.
     void replace(const OpenScan& done, Scans& found);
     static void reach(const OpenScan& due, int node);
     // Calls add(), which adds these transfers, and returns its code. After a "pause all" the transfers are paused, too.

@@ -119,7 +119,7 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks
     return isHere ? session : nullptr;
 }
 std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
-    // MailAccount may not know the id, because hosts can use numbers of their own. Such an id isn't checked.
+    // Hosts can use numbers of their own. So an id that MailAccount doesn't know is accepted for every session.
     const QString owner = MailAccount::find(userId).account;
     return sessionFor(tasks, [&](const Session& session) {
         const bool isWithoutNumber = session.userId == Nobody;
@@ -146,7 +146,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         return {};
     }
     const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
-    m_bulk->settle();  // carries out waiting clicks before the tasks are exchanged
+    m_bulk->settle();  // waiting clicks on "pause all" and "start all" are meant for the tasks that are loaded now
     {
         QMutexLocker lock(&m_textLock);
         if (!diskSessions().isOutdated(turn)) m_account = account;

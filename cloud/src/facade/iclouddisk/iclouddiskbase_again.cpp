@@ -24,8 +24,8 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
     return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
-// Prepares the folder for another scan. This scan adds every file that has no task, so stopped files lose their tasks
-// here. Uploads whose files have changed, and downloads whose files are gone, are transferred again.
+// Prepares the folder for another scan. Deletes the tasks of stopped files, so that the scan adds these files again.
+// Uploads whose files have changed, and downloads whose files are gone, are transferred again, too.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
     // From here on the folder's task can't finish, because a scan is due. The row is written at once, so that the scan
     // isn't forgotten if the process is killed.
@@ -45,15 +45,15 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
             file && directionOf(*task) == Direction::Up && task->askedAt != 0 && !task->getsid().isEmpty();
         if (!isOver && !mayReplace) continue;
         const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
-        // The uploaded file is gone from this computer, perhaps because the user has emptied a memory card. A file that
-        // gets this name later is another one: askedAt = 0 keeps it from replacing the uploaded one in the cloud.
+        // The uploaded file is gone from this computer, perhaps because the user has emptied a memory card. If another
+        // file gets this name later, askedAt = 0 keeps it from replacing the uploaded one in the cloud.
         if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
             task->askedAt = 0;
             gone.append({task, {CloudDiskDb::askedAt}});
         }
         if (!isOver) continue;
         const bool hasArrived = task::state(task->status) == task::State::Finished ||
-                                task::hasArrived(task->status2);  // still true after the user has cleared the list
+                                task::hasArrived(task->status2);  // a file that the user has cleared from the list
         if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
@@ -75,8 +75,8 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const bool isPaused = task::isPaused(known->status);
     // A logout that failed may have left the gate for uploads shut.
     if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
-    // Somebody may have moved or renamed the folder at the service. Uploads check that, but rely on an answer for five
-    // seconds. These answers are forgotten first, because the last files may be uploaded at any moment.
+    // Somebody may have moved or renamed the folder at the service. Uploads check that, but only every five seconds.
+    // After lookForDirsAgain() the next upload checks it at once, because it may be the last one.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!lookThroughAgain(cache(), known)) return false;

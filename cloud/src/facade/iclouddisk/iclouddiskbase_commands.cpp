@@ -11,7 +11,7 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 
-// ---- selections ----
+// ---- commands for single tasks ----
 
 static CloudFileBasePtr find(int id, bool isMount) {
     return isMount ? CloudMountCache::instance()->at(id) : cache().at(id);
@@ -23,8 +23,8 @@ static CloudFileBasePtr find(const QString& key, bool isMount) {
     return isNumber ? CloudMountCache::instance()->at(id) : CloudFileBasePtr();
 }
 
-// Returns whether the command is carried out: if one of the tasks has one of these states, or if the last task exists,
-// whatever its state.
+// Returns whether the command is carried out. Kept for existing hosts: if none of the tasks has one of these states, it
+// only matters whether the last task exists.
 template <class Names>
 static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
     CloudFileBasePtr last;
@@ -124,7 +124,7 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     if (operation == Pause || operation == Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
     if (operation == Start || operation == StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {
-        // When the era has ended, these ids may belong to other tasks.
+        // Does nothing if the era has ended: these ids may belong to other tasks then.
         if (!(cache().book().era(directionOf(type)) == era)) return;
         if (operation == Pause) {
             disk.pause(names, type, false);

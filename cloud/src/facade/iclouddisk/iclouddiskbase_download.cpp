@@ -87,7 +87,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isNew = false;
         const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
-        // Without a stop, a refusal means that another request has just downloaded this file, so nothing is missing.
+        // A refused file is missing only after a "stop all". Otherwise another request has just downloaded it.
         if (code == download::Refused && isStopped()) refused.append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
@@ -117,8 +117,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     return reason;
 }
 
-// The list shows the progress of all downloads since it was last empty. If no download is unfinished, this forgets the
-// finished ones.
+// If no download is unfinished, forgets the finished ones. Then the list's progress begins at 0 again.
 void ICloudDiskBase::forgetDownloadsThatEnded() {
     const bool isIdle = MountTaskQueueManager::instance()->isDownloadQueueEmpty() &&
                         CloudMountCache::instance()->book().topSums(m_userId, Direction::Down).tasks == 0 &&
@@ -135,8 +134,8 @@ int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     const qint64 code = scanDownload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folder,
                                      cache().book().scanOf(folder->getlsid()));
-    // The folder had a size when it was requested, but the scan has found no file. The download fails because of that,
-    // unless the folder has become empty. So this asks for the size again.
+    // The scan has found no file, although the folder wasn't empty when it was requested. Asks for its size again,
+    // because the download fails unless the folder is empty now.
     if (code == task::Ok && folder->scanFileCount == 0 && folder->fixedTotalSize > 0) download::askTotals(*folder, {});
     if (code == download::ListFull) pushTransferListError(download::ListFull, 0, 0);
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=end for file list";

@@ -119,7 +119,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     QVector<QString> ids = type == FinishedList ? finishedPage(userId, lsid, startIndex, count, pageTotal)
                            : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
                                                 : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
-    if (isTop && type != FinishedList) {  // the mounted drive's tasks follow those of the disk
+    if (isTop && type != FinishedList) {  // the mounted drive's tasks come after those of the disk
         int mounted = 0;
         for (const FilePtr& task : CloudMountCache::instance()->book().topPage(
                  userId, type == UploadList ? Direction::Up : Direction::Down, std::max(startIndex - 1 - pageTotal, 0),

@@ -29,9 +29,9 @@ namespace {
 constexpr int FolderSizesAreRepaired = 1;
 
 // The object whose loops run. When the process ends, one thread may stop the loops while another destroys the object.
-// So both hold the mutex.
+// So both hold this mutex.
 struct Running {
-    std::mutex mutex;  // guards the pointer; the object isn't destroyed while a thread holds this
+    std::mutex mutex;
     ICloudDiskBase* facade = nullptr;
 };
 Running& running() { return lasting<running>(); }

@@ -189,13 +189,13 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         if (isLoss(code)) loss = code;
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
-        if (code && task->id == -1) isWhole = false;         // without a row, no list shows the failure
+        if (code && task->id == -1) isWhole = false;         // no list shows the task: its batch has failed in part
         if (code != download::ListFull || folder) continue;  // a folder's own row shows this error
         pushTransferListError(code, 0, 0);
         break;
     }
-    // As for uploads, the scans begin when all tasks have rows. If the service can't be reached for one folder, the
-    // scans of the others fail at once, because each would wait as long.
+    // The scans begin when all tasks have rows, so that a killed process loses none. If the service can't be reached
+    // for one folder, the other scans fail at once. Otherwise each would wait for a time-out.
     qint64 outOfReach = 0;
     for (const TaskScanPtr& scan : qAsConst(scans)) {
         const qint64 code = lookIntoRequested(scan, outOfReach);
@@ -272,7 +272,7 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
     return int(beginMounted(folder, scan));
 }
 
-// ---- what lies in folders ----
+// ---- scans of folders ----
 
 // The thread that requests a folder also scans it, so that the request can return why something can't be transferred.
 // It begins the scan before the task is queued, or a loop could begin it first.

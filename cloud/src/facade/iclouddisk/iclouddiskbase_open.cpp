@@ -49,7 +49,7 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
 }
 
 // Returns other accounts' downloads that may have replaced this account's copy of the file, because they have the same
-// local path. If findCopy() didn't know them, it would take their files for copies that the user has edited.
+// local path. If findCopy() didn't know them, it would think that the user has edited the copy.
 static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<FilePtr>& tasks) {
     QVector<FilePtr> others;
     for (const FilePtr& task : tasks) {

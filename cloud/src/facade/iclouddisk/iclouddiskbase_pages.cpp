@@ -70,8 +70,8 @@ QJsonArray navigationBar(const FilePtr& task, int type) {
 
 // ---- deletion of upload tasks ----
 
-// Deletes upload tasks at the service, by the API that has uploaded them. For families and groups this depends on the
-// space, so the service is asked.
+// Deletes upload tasks at the service, by the same API as the upload. For families and groups this API depends on the
+// space, so the service is asked which one it is.
 class UploadDeletion {
 public:
     void atService(const FilePtr& task) {

@@ -104,7 +104,7 @@ static int startUploads(Tasks named, By by) {
     forgetResults(folders);
     cache().book().start(lsidsOf(tasks));
     writeNow(folders);
-    guard.reset();  // before the next line calls a hook, in which the host may give another command for these tasks
+    guard.reset();  // or a command that the host gives for these tasks in the next line's hook could be skipped
     ResetListUI(41, 7);
     return 0;
 }

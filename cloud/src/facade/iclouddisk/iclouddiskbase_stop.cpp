@@ -149,21 +149,21 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
     return 0;
 }
 
-// ---- what is over ----
+// ---- the list of ended transfers ----
 
-// Returns whether the task can be cleared. A folder is finished as soon as it exists, so what lies below it must have
-// ended, too.
+// Returns whether the task can be removed from this list. For a folder, everything in it must have ended, too, because
+// a subfolder is finished as soon as it exists.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
-    // A file that the page shows as ended may have been requested again since. Then it is unfinished and isn't cleared.
+    // A file that the page shows as ended may have been requested again since. Then it is unfinished and stays.
     if (isFile(task)) return !isUnfinished(task);
     if (isFruitless && by == By::Lsids) return true;
     const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);
     return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);
 }
 
-// Removes tasks from the list of ended transfers without deleting them. Without these tasks a later scan would transfer
-// their files once more.
+// Removes tasks from the list of ended transfers, but doesn't delete them. Otherwise a later scan would transfer their
+// files once more.
 static void hideFinished(const Tasks& kept) {
     cache().modifyAll(lsidsOf(filtered(kept, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     for (const auto& [finished, stopped] :
@@ -175,17 +175,17 @@ static void hideFinished(const Tasks& kept) {
     }
 }
 
-// Returns whether the task is a folder in an unfinished upload. If the upload is requested again, a scan looks for its
-// folders. Without its task, such a folder would be made a second time at the service.
+// Returns whether the task is a folder in an unfinished upload. Such a task has to stay. Otherwise the folder would be
+// made a second time at the service if the user requests the upload again.
 static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
     const CloudFileBasePtr root = isFolder(task) ? cache().at(task->getsourceLsid()) : nullptr;
     return root && root->operType == OperUpload && !task::isOver(root->status);
 }
 
-// Removes the named tasks from the list of ended transfers. Returns those that can be deleted, and also all ended tasks
-// that no list showed before. The other named tasks have to stay, for example because a scan still needs them.
+// Removes the named tasks from the list of ended transfers. Returns all tasks that can be deleted now. These include
+// ended tasks that no list showed before, but none that a later scan needs.
 static Tasks toBeCleared(const Tasks& named, By by) {
-    Tasks kept, cleared = unlistedTasks();  // before the next line hides the named folders, too
+    Tasks kept, cleared = unlistedTasks();  // first, or it would also return the folders that the next line hides
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     const QSet<CloudFileBasePtr> unlisted(cleared.begin(), cleared.end());
     const Tasks settled =

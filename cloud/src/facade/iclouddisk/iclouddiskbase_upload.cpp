@@ -91,8 +91,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
                   0, sessionId, notifyFlag, dynamicId, content, publishMode, serverParentPath);
 }
 
-// The list shows the progress of all uploads since it was last empty. If no upload is unfinished, this forgets the
-// finished ones and returns true.
+// If no upload is unfinished, forgets the finished ones and returns true. Then the list's progress begins at 0 again.
 bool ICloudDiskBase::forgetUploadsThatEnded() {
     const bool isIdle = queues().isUploadQueueEmpty() && !cache().book().hasUnfinished(Direction::Up) &&
                         CloudMountCache::instance()->book().topSums(m_userId, Direction::Up).tasks == 0;

@@ -21,7 +21,7 @@ QString mountedListId(int id);
 using pages::Progress;
 inline Progress progressOf(const FilePtr& task) { return pages::progressOf(*task); }
 
-bool isRunning(int status);  // true for uploads that are running or sent
+bool isRunning(int status);  // only for uploads: true if running or sent
 bool isUploadInFlight(const FilePtr& task);
 bool holdsPausedUpload(const FilePtr& task);
 bool isUploadPausing(const FilePtr& task);

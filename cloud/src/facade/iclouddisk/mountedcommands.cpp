@@ -23,8 +23,8 @@ bool isUnfinished(const CloudFileBasePtr& task) { return !task::isOver(task->sta
 
 Tasks withAllBelow(const Tasks& named) { return commands::withAllBelow(named, drive().book()); }
 
-// Notes the batches of stopped uploads for a host that calls stopUploadKeys(). The library doesn't need this, and other
-// tasks of these batches go on.
+// Notes the batches of stopped uploads for hosts that call stopUploadKeys(). This has no effect on the batches' other
+// tasks.
 void noteBatches(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) {
         const auto file = task.dynamicCast<CloudFile>();
@@ -69,8 +69,7 @@ bool mounted::stop(const QVector<int>& ids) {
     AsynOp::run([all = withAllBelow(named)] {  // with tasks that a scan has just added
         // A worker may still be writing a partial file.
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
-        // `all` has the stopped tasks even if the user has cleared them from the book meanwhile. The book's downloads
-        // are passed, too, because a partial file stays if one of them still uses it.
+        // Deletes the partial files of the stopped tasks (`all`), unless an unfinished download uses them.
         removeForgottenPartialFiles(all + drive().book().listed(Direction::Down));
         const auto canGo = [](const CloudFileBasePtr& task) {
             const bool isHere = drive().at(task->getlsid()) == task;  // false after another login

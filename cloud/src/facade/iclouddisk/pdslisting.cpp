@@ -65,8 +65,8 @@ public:
     int total() const { return m_contents.total; }
 
 private:
-    // Reads the host's page with the cursors of the last listing, so only the service's pages that overlap it are
-    // fetched. Returns false if the folder has changed or can't be read.
+    // Reads the page that the host has requested. The cursors of the last listing tell which pages of the service
+    // overlap it, and only these are fetched. Returns false if the folder has changed or can't be read.
     bool readKnown() {
         for (int page = 0; page < m_contents.pages.size(); ++page) {
             const int first = m_contents.pages[page].first, end = m_contents.endOf(page);
@@ -93,7 +93,7 @@ private:
         return code;
     }
 
-    // Reads one page of the service, and keeps the entries that belong to the host's page. Sets cursor to that of the
+    // Reads one page of the service, and keeps the entries that the host has requested. Sets cursor to that of the
     // service's next page.
     qint64 fetch(QString& cursor, int first) {
         constexpr int FoldersOnly = 1;
@@ -114,7 +114,7 @@ private:
     }
 
     const int m_shown;
-    const qint64 m_first, m_end;  // where the host's page begins and ends in the folder, counted from 0
+    const qint64 m_first, m_end;  // where the requested page begins and ends in the folder, counted from 0
     const QSharedPointer<CloudFolder> m_folder;
     Contents m_contents;
     QList<CloudFileBasePtr> m_nodes;

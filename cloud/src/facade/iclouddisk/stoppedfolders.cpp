@@ -32,7 +32,7 @@ Snapshot ofUpload(const QSharedPointer<CloudFolder>& folder) {
     return {finished, total > 0 && finished >= total ? STAGE_DONE : STAGE_PARTLY, true};
 }
 
-// Looks at the file itself, because the folder's count of finished files includes stopped ones.
+// Looks at each file's task, because the folder's count of finished files includes stopped ones.
 bool hasArrived(const CloudFileBasePtr& task) {
     return task->nodeType == NodeFile && task->status == STATUS_DOWN_FINISH;
 }
@@ -72,8 +72,8 @@ static bool isScanDue(const QString& lsid) {
     const CloudFileBasePtr root = cache().at(lsid);
     if (!root || task::isOver(root->status)) return false;
     if (root->scanFinished != SCAN_COMPLETE) return true;
-    const TaskBook::Tasks folders =
-        cache().book().foldersBelow(lsid);  // if one of them couldn't be read, everything is scanned again
+    const TaskBook::Tasks folders = cache().book().foldersBelow(lsid);
+    // If a subfolder couldn't be listed, the whole top folder is scanned again.
     return std::any_of(folders.begin(), folders.end(), [](const CloudFileBasePtr& folder) {
         return folder->scanFinished == SCAN_INCOMPLETE && !task::isOver(folder->status);
     });

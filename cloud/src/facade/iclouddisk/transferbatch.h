@@ -1,10 +1,10 @@
 #pragma once
-// The uploads or the downloads that were requested, or loaded after a login, since their list was last empty. If the
-// user stops one on the disk, it is taken out. Elsewhere, "batch" only means the transfers of one request.
+// The uploads, or the downloads, that were requested or loaded after a login since their list was last empty. So unlike
+// other batches, this one can hold the transfers of many requests.
 //
 // The list shows the progress of all these transfers, including finished ones. An upload that is requested again is
-// found here. There may be thousands of tasks, so only forEach() goes through all. The owner guards the object by a
-// lock.
+// found here. If the user stops a transfer, it is taken out, except on the mounted drive. There may be thousands of
+// tasks, so only forEach() goes through all. The owner guards the object by a lock.
 #include <QHash>
 #include <QString>
 #include <QVector>

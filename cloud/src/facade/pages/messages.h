@@ -17,7 +17,7 @@ namespace pages {
 
 enum Message { CountsChanged = 1, WhichFolder = 2 };
 
-int sendMessage(int pageUser, int message);  // returns 1 if pageUser is -1
+int sendMessage(int pageUser, int message);  // sends nothing and returns 1 if pageUser is -1
 // Does nothing if the folders belong to another user than `pageUser`.
 void sendListingsChanged(int pageUser, int userId, int type, const QStringList& folders);
 void sendText(HostEvent event, const QJsonObject& json);
@@ -26,7 +26,7 @@ void sendText(HostEvent event, const QJsonObject& json);
 enum class Dialect { Disk, Classic };
 int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt);  // returns 1 for unknown errors
 
-// Each function counts one list. It is empty if the façade doesn't offer that count.
+// Each function counts the entries of one list. If the façade doesn't offer a count, that function is empty.
 struct Counts {
     std::function<int()> upload, download, finish, sync, backup;
 };
@@ -34,13 +34,13 @@ struct Counts {
 // object is empty if there is no such count.
 QJsonObject countsOf(int userId, int type, const Counts& counts);
 
-// Has the host load its transfer lists and the folders of the cloud again.
+// Tells the host to load its transfer lists and the folders of the cloud again.
 void resetLists();
 
 // ---- requests ----
 
 // Returns whether a page's request is for another user than `userHere`. That happens while the user changes. Returns
-// false for an id that has never logged in on this computer: it may be a number of the host's own.
+// false if no user with this id has ever logged in on this computer, because hosts may use numbers of their own.
 bool isOfAnother(int userId, int userHere);
 
 // Calls ask(), which gets data from the service for a page. If the user has logged out meanwhile, this returns a

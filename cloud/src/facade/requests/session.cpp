@@ -24,7 +24,7 @@ Sessions::Held Sessions::holdThis(const std::shared_ptr<const Session>& session)
     if (!session) return {};
     const auto holder = m_holders.insert(m_holders.end(), {QThread::currentThreadId(), session});
     return {session.get(), [this, holder](const Session*) {
-                std::shared_ptr<const Session> last;  // destroyed after the mutex is unlocked
+                std::shared_ptr<const Session> last;  // so that no session is destroyed under the mutex
                 {
                     std::lock_guard<std::mutex> lock(m_mutex);
                     last = std::move(holder->session);
@@ -58,7 +58,7 @@ bool Sessions::isHeldByMe() const {
 }
 bool Sessions::isAboutToEnd() const { return m_books().front()->isShut(Gate::Loading); }
 
-// ---- changes ----
+// ---- logins and logouts ----
 
 Sessions::Turn Sessions::turn(Kind kind) {
     std::unique_lock<std::mutex> lock(m_mutex);
@@ -131,14 +131,14 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
             return book->awaitRuns(Direction::Up, limit) && book->awaitRuns(Direction::Down, limit);
         });
     };
-    const auto begin = [&] {  // fails if a click has just taken the session
+    const auto begin = [&] {  // false if a click has just taken the session; then the wait goes on
         std::lock_guard<std::mutex> lock(s.m_mutex);
         return s.m_isExchanging = !s.isHeld();
     };
     if (await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted())
         return true;
-    // If a thread has held the session all the time, calm() hasn't been called yet. It isn't needed if a newer login or
-    // logout has begun.
+    // Calls calm() once more, because it hasn't run at all if a thread has held the session all the time. After a newer
+    // login or logout it isn't needed.
     if (calm && !s.isOutdated(m_turn)) calm();
     return false;
 }

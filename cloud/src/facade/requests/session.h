@@ -41,11 +41,11 @@ public:
     explicit Sessions(std::function<Books()> books) : m_books(std::move(books)) {}
 
     // Return the session. Null: no account is logged in, or a login or logout takes too long. hold() waits until a
-    // login or logout has ended. holdForClick() is for commands on loaded tasks: it doesn't wait if the login or logout
-    // hasn't begun to remove these. If the thread holds the session already, neither waits.
+    // login or logout has ended. holdForClick() is for commands on loaded tasks: it waits only while these are being
+    // removed or loaded. A thread that already holds the session doesn't wait, except in a hook.
     Held hold();
     Held holdForClick();
-    bool isHeldByMe() const;    // true if this thread holds the session
+    bool isHeldByMe() const;
     bool isAboutToEnd() const;  // true: a login or logout waits for this session, so don't wait for the service
 
     enum Kind { Login, Logout };
@@ -59,15 +59,15 @@ public:
 
     class Change {
     public:
-        // Waits until earlier changes have ended. After `limit`, or when isUnwanted() returns true, awaitRest() gives
-        // up.
+        // Waits until earlier logins and logouts have ended. awaitRest() gives up when `limit` has passed since this
+        // call, or when isUnwanted() returns true.
         Change(Sessions& sessions, const Turn& turn, std::chrono::milliseconds limit,
                std::function<bool()> isUnwanted = {});
         ~Change();  // lets transfers go on
         Change(const Change&) = delete;
         Change& operator=(const Change&) = delete;
 
-        bool isWanted() const;  // false: it has to give up, for example because of a newer login
+        bool isWanted() const;  // false: this login or logout has to give up, for example because of a newer login
         Held stay() const;      // holds the present session; null if there is none
         // Revokes all runs, lets no new ones begin, and waits until they have ended and no thread holds the session.
         // Returns false if that takes too long, or if isWanted() is false. While this waits, it calls calm() again and
@@ -98,7 +98,7 @@ private:
     Held holdWhen(const std::function<bool()>& isFree);
     // The caller of these three holds `m_mutex`.
     bool isHeld() const;
-    const Holder* own() const;  // this thread's entry; null in a hook, as logins and logouts don't wait for it then
+    const Holder* own() const;  // this thread's entry; null in a hook, for which no login or logout waits
     Held holdThis(const std::shared_ptr<const Session>& session);
 
     const std::function<Books()> m_books;

@@ -1,6 +1,6 @@
 #pragma once
 // Remembers which transfers the user has stopped. Their files haven't arrived, but the library's lists forget them.
-// Without these notes, the command "tasks" would succeed. Each account has a file for them beside the library's databases.
+// Without these notes, the command "tasks" would succeed. Each account has a file of notes beside the databases.
 #include <QJsonArray>
 #include <QJsonObject>
 

@@ -13,5 +13,5 @@ Place placeIn(const QString& space, const QString& words);
 
 void copyItem(const QString& space, const QString& from, const QString& to);  // `to` may name a space: see placeIn()
 
-QString spaceWords();           // the words for all kinds of spaces, for help texts
-QStringList spacesOfAccount();  // a line for each space of the account, with the word for it
+QString spaceWords();           // "personal, family:NAME" and so on, for help texts
+QStringList spacesOfAccount();  // a line for each space of the account, with what the user types for it

@@ -14,7 +14,7 @@ Kind kindOf(const TaskKeeper::Task& task);               // the list that has th
 // classic tree.
 QString numberText(int id, TaskKeeper::Kind keeper);
 
-// Reads all three lists with their totals, and adds the stopped transfers, which host/transfernotes.h remembers.
+// Returns the lists of uploads, downloads and finished transfers. `stopped`, from TransferNotes, becomes a fourth list.
 QJsonObject read(const QJsonArray& stopped = {});
 // Key in the lists: true while a request is still running, so that the library may find more files.
 constexpr char IsSearching[] = "isSearching";

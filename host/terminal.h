@@ -32,5 +32,5 @@ QString shellWord(QString word);        // in quotes, if a shell needs them
 QString runScript();
 // What the user types to call this program, such as "./run host".
 QString programName();
-// A whole command in quotes, ready to copy.
+// Returns `words` as a whole command in quotes, such as "./run host tasks".
 QString quotedCommand(const QString& words);

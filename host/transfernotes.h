@@ -1,6 +1,6 @@
 #pragma once
 // Remembers which transfers the user has stopped. Their files haven't arrived, but the library's lists forget them.
-// Without these notes "tasks" would end with success. Each account has a file for them beside the library's databases.
+// Without these notes, the command "tasks" would succeed. Each account has a file of notes beside the databases.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -12,9 +12,8 @@ public:
     TransferNotes();  // reads the notes of the account that is logged in
     bool save();      // false if the file can't be written
 
-    // Call ask() for each file and folder before the library gets the request for them. A download also needs its `id`
-    // at the service. Then call haveAsked() with the answer: if the library has taken all of them, older notes about
-    // them are deleted.
+    // Call ask() for each file and folder before it is requested; `id` is that of a download at the service. Then call
+    // haveAsked(). If the library has taken all requests, this deletes older notes about these files and folders.
     void ask(tasklist::Kind kind, const QString& path, const QString& id = {});
     void haveAsked(bool isAllTaken);
 
@@ -23,13 +22,13 @@ public:
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
     // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
-    // Notes all requests if the library may still find files for them. Call this before stopping everything. The stop
-    // also ends the search for files, and then nothing would be noted.
+    // Notes the requested files and folders if the library may still be scanning them. Call this before stopping
+    // everything: that also ends the scans, and then nothing would be noted.
     void addUnfound();
     // Notes the requests that have no task in `taken`. Call it if the process ends before the library has answered.
     void addUntaken(const Tasks& taken);
     void clear() { m_stopped = m_before = {}; }
-    // Deletes the notes with these names. Removes the names that had a note from `unknown`.
+    // Deletes the notes with these names. A name that had a note is removed from `unknown`.
     void clear(const QStringList& names, QStringList& unknown);
 
 private:

@@ -36,7 +36,7 @@ Transfers::Transfers() {
 void Transfers::goOn(const std::function<void()>& atFirst) {
     atFirst();
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
-    // The keepers may have loaded the tasks again, as new records. Then watch these.
+    // If a keeper has loaded its tasks again, they have new records. Watch these instead of the old ones.
     for (const Task& task : tasks::all())
         if (watched.contains(task->getlsid())) watched[task->getlsid()] = task;
     TaskQueueManager::instance()->setClearUp(false);
@@ -90,7 +90,7 @@ void Transfers::reportPresent(const RemoteDrive::Item& item, const QString& loca
     print("unchanged", nameHere(item->getname(), localName), item->size);
 }
 
-// Returns whether the user gets a second copy if they type the same command again after this task's success.
+// Returns whether the same command, typed again after this task's success, would make a second copy.
 static bool comesTwice(const CloudFileBase& task, TaskKeeper::Kind keeper) {
     const bool isFolder = task.nodeType == NodeFolder;
     if (keeper == TaskKeeper::Classic) return false;
@@ -107,8 +107,8 @@ void Transfers::report(const Task& task) {
     Folder* const folder = folderOf(task);
     if (folder) folder->missing.insert(task->getlsid());
     // put() stops the tasks of files that no longer exist on this computer, and their folder may end as stopped, too.
-    // With STAGE_DONE, all its other files have arrived, so don't report it as stopped. If the user has stopped files
-    // in it, `notes` has them.
+    // With STAGE_DONE, all its other files have arrived. Then it is only reported as stopped if the user has stopped
+    // files in it, which `notes` tells.
     const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
         missing[task->getlsid()] = Failure::General;
@@ -235,10 +235,9 @@ QStringList Transfers::adviceOnMissing() {
     QStringList advice;
     for (const Task& task : tasks::all()) {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
-        // The same command can't help with a file that the user has typed if the file doesn't exist any more, or needs
-        // another name.
+        // If a file that the command names is gone or needs another name, the same command can't help.
         const bool isTyped = !folderOf(task);
-        const bool isMade = !task->getsid().isEmpty();  // a folder in the cloud: a file in it has the refused name
+        const bool isMade = !task->getsid().isEmpty();  // the service has accepted the folder's own name
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))

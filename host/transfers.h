@@ -27,19 +27,18 @@ public:
     void put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
     void get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
 
-    // Carries out the command words[0]: "pause", "start", "stop" or "clear". The other words are numbers or names of
-    // tasks; without any the command is for all tasks. Returns the lists (host/tasklist.h) with the two keys below, and
-    // with the text "problem" if something went wrong.
-    //
-    // Any other command only returns the lists. For "tasks" they also name each failed file.
+    // Carries out words[0]: "pause", "start", "stop" or "clear". The other words are numbers or names of tasks. Without
+    // any, the command is for all tasks. Returns the lists (host/tasklist.h) with HasAllArrived, OnlyPaused and, if
+    // something went wrong, a text "problem". Any other command only returns the lists. For "tasks" they also name each
+    // failed file.
     QJsonObject command(const QStringList& words);
     static constexpr char HasAllArrived[] = "hasAllArrived";  // key in the answer: true if all files have arrived
     // Key in the answer: the number of paused transfers. But it is 0 if others still run, have failed or were stopped.
     static constexpr char OnlyPaused[] = "onlyPaused";
 
-    // Shows the transfers until all have ended or are paused. If put() or get() has requested some, waits for these
-    // even while they are paused, and throws a Failure if one of them doesn't arrive. If not, throws a Failure if any
-    // transfer fails or is stopped meanwhile.
+    // Shows the transfers until all have ended or are paused. Throws a Failure if one has failed or was stopped. After
+    // put() or get(), this also waits for paused transfers of that request, and throws a Failure only because of that
+    // request.
     void follow();
 
 private:
@@ -53,7 +52,7 @@ private:
     void watchAgain(const Tasks& known);
     void startHeld();
     // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for the host's own work before a
-    // request, such as comparing files. If that is interrupted, the library doesn't know the request yet.
+    // request, such as comparing files. If this is interrupted, only `notes` remembers the request.
     void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
     [[noreturn]] void leaveRequest(bool isOfLibrary);
     void takeRest(const Ask& ask);
@@ -96,7 +95,7 @@ private:
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
     QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
     QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
-    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, or in which a file was
+    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, wholly or in part
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and

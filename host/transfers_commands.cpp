@@ -40,9 +40,9 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     return found;
 }
 
-// Notes which transfers the command starts, stops or clears. Otherwise follow() could overlook what is missing:
-// - A started task may fail before follow() has seen it running.
-// - A folder of the mounted drive forgets the files that are stopped in it, and would seem to have arrived completely.
+// Remembers for follow() which transfers the command starts, stops or clears. Otherwise:
+// - If a started task failed at once, follow() might not report it.
+// - A folder of the mounted drive forgets the files that are stopped in it, and would be reported as complete.
 void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
     if (verb == "pause")
         for (const Task& task : chosen) held.remove(task->getlsid());

@@ -47,8 +47,8 @@ void Transfers::startHeld() {
 }
 
 // The request runs on a thread of its own, because it can take long. For example, the library may scan whole folders
-// before it returns. Meanwhile this thread carries out the commands of other terminals. They change members of this
-// object, so no other thread may do that.
+// before it returns. Meanwhile this thread carries out the commands of other terminals. These change members of this
+// object, so `request` must not touch them.
 void Transfers::await(const std::function<int()>& request, const QString& about, bool isOfLibrary) {
     int code = net::Success;
     std::atomic<bool> isOver{false};
@@ -93,7 +93,7 @@ void Transfers::leaveRequest(bool isOfLibrary) {
 }
 
 // Sends the request by ask(), and watches the tasks that the library makes for it. If the library refuses only some of
-// the files, prints the refusal. If the request has no task at all, throws the refusal.
+// the files, prints the refusal. If there is no task for the request at all, throws the refusal.
 void Transfers::takeRest(const Ask& ask) {
     std::optional<Failure> refusal;
     const int before = asked.size();
@@ -125,8 +125,7 @@ void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask)
 void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
     const int askedBefore = asked.size();
-    // Only new tasks of this drive belong to the request. At the same time, the classic façade may make tasks for an
-    // earlier process's requests.
+    // Leave out new tasks of other drives: the classic façade may be making some for an earlier process's requests.
     findMade = [before = tasks::all(), keeper = askedDrive->keeper()] {
         Tasks found;
         for (const Task& task : tasks::all())
@@ -139,8 +138,8 @@ void Transfers::watchNew(int count, const Ask& ask) {
     missing[{}] = Failure::General;
 }
 
-// Returns failed uploads that can never succeed, because their local files don't exist any more. Looks for files that
-// lay in one of these folders, and for files that seem to have been renamed to one of these paths.
+// Returns failed uploads that can never succeed, because their local files don't exist any more. These files lay in one
+// of the folders `paths`, or seem to have been renamed to one of `paths`.
 Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
         return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
@@ -179,8 +178,8 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
         const QString root = task->getdownRootDir();
         return root.isEmpty() ? QFileInfo(task->getlocalPath()).path() : root;
     };
-    // Take the path of another download only if it is for the same items. Otherwise keep the path that the user has
-    // typed: if it contains a symbolic link, this may lead to another folder later.
+    // Take the path of an unfinished download only if it is for the same items. Otherwise keep the path that the user
+    // has typed: if a symbolic link is changed later, the two paths lead to different folders.
     const auto isAsked = [&](const Task& task) {
         const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
         return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
@@ -295,8 +294,8 @@ QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::
         const QString id = item->getsid();
         if (present.contains(id)) {
             reportPresent(item, present[id]);
-            // If `asked` is empty, follow() throws a Failure when a transfer of an earlier command fails. After get()
-            // it must not, even if everything was here already.
+            // A dummy, in case everything is here already: if `asked` were empty, follow() would throw a Failure
+            // when a transfer of an earlier command fails.
             asked.insert({});
             continue;
         }
@@ -344,7 +343,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     goOn([&] {
         download(again);  // lets the library scan these folders again, as they may contain new files
         // In the classic tree, `fresh` may include files that are being downloaded already. If one of them arrived
-        // during missingOf(), it could be downloaded again. So call this while no task runs.
+        // during missingOf(), it could be downloaded again. So call missingOf() here, where no task runs yet.
         if (isClassic) wanted = missingOf(fresh, target);
     });
     startHeld();

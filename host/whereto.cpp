@@ -32,8 +32,8 @@ namespace {
 
 // The last name of a command can mean one more file to transfer, or the target folder. This tells how to type either.
 struct Readings {
-    QString forAll;  // to transfer it: the target to type behind it, "/" or "."
-    QString place;   // to make it the target: a path that can't mean anything else; empty if there is no such folder
+    QString forAll;  // for one more file: the target to type after it, "/" or "."
+    QString place;   // for the target folder: a path that can't mean anything else; empty if there is no such folder
 };
 
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,

@@ -20,7 +20,7 @@ namespace {
 constexpr int PatienceMs = 1000, PauseMs = 50;
 constexpr int LongestEndMs = 15000;
 constexpr int LongestWaitMs = 10000;    // until the other process begins to answer
-constexpr int LongestAnswerMs = 30000;  // until it has answered: to stop everything, it waits for running transfers
+constexpr int LongestAnswerMs = 30000;  // until it has answered; "stop" may wait for running transfers
 
 QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/" + name; }
 
@@ -84,7 +84,7 @@ Workplace::Workplace()
 }
 
 // Lets other processes connect. If that fails, their commands are refused, but the transfers go on. serve() calls this
-// each time, because Qt stops listening when the process has no free file for a connection.
+// each time, because Qt stops listening when the process has no free file descriptor.
 void Workplace::listen() {
     if (server.isListening()) return;
     const QString path = placeFor("host.socket");

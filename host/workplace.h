@@ -19,8 +19,8 @@ public:
     struct Taken : Failure {};  // another process is already transferring for this user
     Workplace();                // from now on only this process transfers, until it ends; throws Taken
 
-    // Answers other processes for this time. Returns earlier after wake(), or when a signal comes.
     using Answer = std::function<QJsonObject(const QStringList& words)>;
+    // Answers the commands of other processes until the time is over, wake() is called or a signal comes.
     void serve(int milliseconds, const Answer& answer);
     void wake();  // any thread may call this
 
@@ -29,8 +29,8 @@ public:
     void part(const Answer& answer);
 
     // Sends a command to the process that transfers files, and returns its answer. If that process works for another
-    // account, the answer only has a "problem". The answer is empty if there is no such process, or if the process is
-    // too busy to begin with the command in time. Then the command isn't carried out later either.
+    // account, the answer only has a "problem". If there is no such process, or if it is too busy to begin in time, the
+    // command isn't carried out, and the answer is empty.
     static QJsonObject ask(const QString& account, const QStringList& words);
 
     static constexpr int LookEveryMs = 500;  // how often a terminal that only watches asks for the lists

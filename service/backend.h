@@ -17,8 +17,7 @@
 
 namespace cloudservice {
 
-// The addresses of one module of the service. The modules of a real service can be on different hosts. Here they can
-// have different ports.
+// The addresses of one module of the service, such as "group". Some modules have ports of their own.
 struct ModuleAddress {
     QString http, https;
 };

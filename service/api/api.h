@@ -58,14 +58,14 @@ public:
     // Adds an endpoint for POST requests with a JSON body and a login. The handler returns the "data" of the answer.
     void json(const QString& path, const JsonHandler& handler);
     void jsonWithoutLogin(const QString& path, const JsonHandler& handler);
-    // Adds an endpoint of the older JSON interface for families and groups. Its requests need a login, too. The handler
-    // returns the whole answer, to which a "result" with the result code is added.
+    // Adds an endpoint of the classic API for families and groups. Its requests need a login, too. The handler returns
+    // the whole answer, to which a "result" with the result code is added.
     void spaceJson(const QString& path, const JsonHandler& handler);
-    // Adds an operation of an XML interface, which needs a login. The body's outermost element has the operation's
-    // name.
+    // Adds an operation to an interface of the classic API, such as "ICatalog". Its requests need a login, and the
+    // body's outermost element has the operation's name.
     void xml(const QString& interface, const QString& operation, const XmlHandler& handler);
-    // Adds an endpoint of the oldest interface. Body and answer are an XML element <root>. The handler returns the text
-    // that is added to the answer's <root>.
+    // Adds an endpoint whose requests and answers are an XML element <root>. The handler returns the text that is added
+    // to the answer's <root>.
     void root(const QString& path, const RootHandler& handler);
     // Adds any other endpoint. A path such as "/download/" stands for all paths that begin with it.
     void raw(const QByteArray& method, const QString& path, const Handler& handler);

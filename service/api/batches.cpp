@@ -1,5 +1,5 @@
-// Requests of the JSON interface that change many files at once, also in the recycle bin. Each starts a batch task, and
-// a further request asks for the task's result.
+// Requests of the PDS API that change many files at once, also in the recycle bin. Each starts a batch task, and a
+// further request asks for the task's result.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"
 

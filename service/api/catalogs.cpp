@@ -1,4 +1,4 @@
-// Requests of the XML interface that list, create, rename, move and delete folders and files.
+// Requests of the classic API that list, create, rename, move and delete folders and files.
 #include <algorithm>
 
 #include "service/api/classic.h"

@@ -1,5 +1,5 @@
 #pragma once
-// Functions for the handlers of the XML interface. This interface calls a folder "catalog" and a file "content".
+// Functions for handlers of the classic API's XML requests. These call a folder "catalog" and a file "content".
 #include "service/api/api.h"
 
 namespace cloudservice {
@@ -30,7 +30,7 @@ ContentPtr versionOf(const Node& node, const QString& number);
 void requireOwn(const XmlCall& call, const char* element);
 void requireOwn(const XmlCall& call, const QDomElement& parent, const char* element);
 
-// Convert between the ids of the XML interface and those of a Space. Only the root folder's ids differ.
+// Convert between the ids of the classic API and those of a Space. Only the root folder's ids differ.
 QString fromCatalogId(const QString& id);
 QString toCatalogId(const QString& id);
 

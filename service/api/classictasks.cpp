@@ -1,4 +1,4 @@
-// Requests of the XML interface for batch tasks and for the versions of a file.
+// Requests of the classic API for batch tasks and for the versions of a file.
 #include "service/api/classic.h"
 #include "service/api/endpoints.h"
 
@@ -53,7 +53,7 @@ static void restoreVersion(XmlCall& call) {
     space.replace(node.id, versionOf(node, version));
 }
 
-// ---- tasks
+// ---- batch tasks
 
 void taskState(XmlCall& call, const char* result) {
     constexpr int Running = 1, Ended = 2;  // values of taskStatus; below are the result codes

@@ -1,4 +1,4 @@
-// Requests of the XML interface for the addresses of uploads and downloads, and for the state of unfinished uploads.
+// Requests of the classic API for the addresses of uploads and downloads, and for the state of unfinished uploads.
 #include "service/api/classic.h"
 #include "service/api/endpoints.h"
 
@@ -87,7 +87,7 @@ void uploadList(XmlCall& call) {
     requireOwn(call, "msisdn");
     QDomElement array = addElement(call.result, "array");
     for (const Upload& upload : call.backend.uploads.of(call.account.name)) {
-        if (!upload.parts.isEmpty()) continue;  // uploads with parts belong to the JSON interface
+        if (!upload.parts.isEmpty()) continue;  // uploads with parts belong to the PDS API
         QDomElement task = addElement(array, "uploadInfo");
         addText(task, "taskID", upload.id);
         addText(task, "url", call.backend.wholeAddress(upload, call.request.secure));

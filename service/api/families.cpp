@@ -349,7 +349,7 @@ QJsonValue copyMusic(JsonCall& call) {
                                "contentList");
 }
 
-// ---- tasks
+// ---- batch tasks
 
 QJsonValue startFamilyTask(JsonCall& call) {
     const auto space = [&](const char* kind, const char* family, const char* part, Member::Role role) -> Space& {

@@ -1,4 +1,4 @@
-// Requests of the JSON interface for lists of files, their sizes, revisions and download addresses.
+// Requests of the PDS API for lists of files, their sizes, revisions and download addresses.
 #include "service/api/files.h"
 
 #include "service/api/endpoints.h"
@@ -84,7 +84,7 @@ QString Page::next(int count) const {
 
 namespace {
 
-// Returns a number by which times can be sorted: the milliseconds of the local date and time.
+// Returns a number by which times can be sorted. toMSecsSinceEpoch() would be slower, as it looks up the time zone.
 qint64 wallTime(const QDateTime& time) {
     constexpr qint64 Day = 24 * 60 * 60 * 1000;
     return time.date().toJulianDay() * Day + time.time().msecsSinceStartOfDay();

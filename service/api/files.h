@@ -1,5 +1,5 @@
 #pragma once
-// Functions for the handlers of the JSON interface that work on files.
+// Functions for handlers of the PDS API that work on files.
 #include "service/api/api.h"
 
 namespace cloudservice {

@@ -51,8 +51,7 @@ QByteArray specialToken(Backend& backend, const QDomElement& root) {
 
 }  // namespace
 
-// The requests in `plain` are the same for all drives, so they may come without the mounted drive's module type. The
-// mounted drive doesn't support the requests in `unknown`.
+// Requests in `plain` needn't have the mounted drive's module type. Those in `unknown` don't exist for this drive.
 Space& mountedSpace(const JsonCall& call) {
     static const QStringList plain{"/file/getDownloadUrl", "/task/get", "/revision/restoreRevision"};
     static const QStringList unknown{"/file/batchCreate", "/file/batchComplete", "/file/batchGetDownloadUrl",

@@ -1,5 +1,4 @@
-// Requests to two other services: the log service tells the user's VIP level, and a partner's service gives out tokens.
-// Each checks a signature of its own kind.
+// Two signed requests: for the user's VIP level, and for a token of a partner's service.
 #include <QJsonDocument>
 #include <QMessageAuthenticationCode>
 

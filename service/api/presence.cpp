@@ -9,7 +9,7 @@
 namespace cloudservice {
 namespace {
 
-constexpr char DriveId[] = "hafdy", PlainId[] = "pcapp";  // the two client ids that a report may have
+constexpr char DriveId[] = "hafdy", PlainId[] = "pcapp";  // a report has one of these client ids
 // The secrets with which clients encrypt the account's name. The second one is only used in test environments.
 const QList<QByteArray> AccountKeys{"Qm7TzRp2VwLd9NsE", "Hb4KyFc8XgPj3WtU"};
 

@@ -1,5 +1,5 @@
 // Requests for the safe box. A client sends the safe box's password and gets a session. With the session it can use the
-// safe box like the account's disk, by the XML requests below and by those of the JSON interface.
+// safe box like the account's disk, by the PDS API and by the classic requests below.
 #include "service/api/classic.h"
 #include "service/api/endpoints.h"
 

@@ -1,5 +1,5 @@
-// Requests for all files of one kind, such as pictures, in any folder. The XML interface, the search service and the
-// JSON interface have separate requests for this. One more request returns the addresses for watching a video.
+// Requests for all files of one kind, such as pictures, in any folder. The classic API, the search service and the PDS
+// API have separate requests for this. One more request returns the addresses for watching a video.
 #include <algorithm>
 
 #include "service/api/classic.h"
@@ -30,10 +30,10 @@ QVector<Node> filesOf(const Space& space, Kind kind, const QString& extension = 
     return found;
 }
 
-// ---- XML
+// ---- the classic API
 
-// Returns the kind of file that a request asks for. The XML interface has other numbers than Kind for documents
-// (4) and other files (5).
+// Returns the kind of file that a request asks for. The classic API has other numbers than Kind for documents (4) and
+// other files (5).
 Kind kindAsked(const XmlCall& call) {
     const qint64 number = call.number("contentType");
     return number == 4 ? Document : number == 5 ? Other : Kind(number);
@@ -83,7 +83,7 @@ QJsonValue search(JsonCall& call) {
     return QJsonObject{{"ownCloudStdFileRsps", entries}, {"sortValues", next}};
 }
 
-// ---- JSON
+// ---- the PDS API
 
 QJsonValue page(JsonCall& call, const QVector<Node>& found) {
     const Page page(call, "found-");
@@ -124,7 +124,6 @@ QJsonValue videoPreview(JsonCall& call) {
 void addSearch(Api& api) {
     api.xml("IIngested", "getTimeLineContent", inside("getTimeLineContentReq", timelinePage));
     api.xml("IContent", "getIndividualContentAsync", inside("getIndividualContentReq", categoryPage));
-    // In a test environment, clients send this request to another address, which this service doesn't have.
     api.json("/dmvqsearch/ownCloud/v1.0/stdFile", search);
     api.json("/file/search", category);
     api.json("/album/listTimeLineItems", timeline);

@@ -27,7 +27,7 @@ QStringList texts(const QJsonValue& list) {
     return result;
 }
 
-// ---- places
+// ---- folders
 
 QString lastId(const QString& path) { return path.section('/', -1); }
 
@@ -112,7 +112,7 @@ QJsonObject downloadAddress(JsonCall& call, const Node& node) {
     return answer;
 }
 
-// ---- tasks
+// ---- batch tasks
 
 namespace {
 enum TaskType { Copy = 1, Delete = 2, Move = 3, Restore = 4 };

@@ -38,7 +38,7 @@ QJsonValue specialTestToken(JsonCall& call) {
     return specialToken(call);
 }
 
-// ---- the key ----
+// ---- the service's public key ----
 
 // Checks a signature of the form "time,nonce,MD5". A client may use each nonce only once.
 void requireKeySignature(Backend& backend, const Request& request) {
@@ -86,8 +86,8 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 
 Response portal(Backend& backend, const Request& request) {
     const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
-    // Refuse a key that a client has sent before, be it as a key or as a nonce (requireKeySignature()). Nonces aren't
-    // encrypted, so others may know them.
+    // Refuse a key that was used before, also one that was the nonce of a signature: nonces aren't encrypted, so others
+    // may know them.
     if (!backend.tickets.isNew(key)) return page({});
     const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");

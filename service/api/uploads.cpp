@@ -1,4 +1,4 @@
-// Uploads by the JSON interface. The client announces a file with its hash and its parts, sends each part to its own
+// Uploads by the PDS API. The client announces a file with its hash and its parts, sends each part to its own
 // address, and then completes the upload. If the service already has the content, nothing needs to be sent.
 #include <QRegularExpression>
 

@@ -2,8 +2,8 @@
 // A request that a page of the host has written as the text of an HTTP request. The library sends it for the page.
 //
 // The page chooses the address, the method, the body and most headers. It can't choose who gets the account's login:
-// NetClient::send adds the login only if the host may have it. The clients of the spaces and of the two APIs differ in
-// the headers that they add() and in whether they redirect() the request.
+// NetClient::send adds the login only if the server at this address may have it. The clients of the spaces and of the
+// two APIs differ in the headers that they add() and in whether they redirect() the request.
 #include <QJsonObject>
 #include <QMap>
 #include <QStringList>
@@ -40,8 +40,8 @@ public:
     // Adds further headers that the service needs for some operations. The request's target names the operation. device
     // is a description of this client.
     void addByTarget(const QString& device);
-    // Sends the request to the server of `endpoint` instead, if the host in the page's address is that of one of
-    // knownAddresses. After that, addressHas() looks at the new address.
+    // If the page's address leads to the server of one of knownAddresses, the request goes to the server of `endpoint`
+    // instead. After that, addressHas() looks at the new address.
     void redirect(const QStringList& knownAddresses, const Endpoint& endpoint);
     void withHead(bool on) { keepsHead = on; }
     void within(int ms) { timeoutMs = ms; }
@@ -62,7 +62,7 @@ private:
     QString body;
 };
 
-// Creates the description with which a client sends the requests of pages. name is for the log.
+// Returns a Request with which a client sends what pages have written. name is for the log.
 Request pageRequest(const char* name);
 
 // Sends a page's request without the account's login, with only the headers that the page has set.

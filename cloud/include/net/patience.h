@@ -3,8 +3,8 @@
 //
 // While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, at
 // least a second apart. So background work needs no loop around its requests. The constructor can set another number of
-// tries. If the work is stopped, no other try begins. If a request has to renew the login first, this always gets up to
-// three tries.
+// tries. If the work is stopped, no other try begins. A login that a request has to renew first always gets up to three
+// tries.
 #include <atomic>
 #include <chrono>
 #include <functional>

@@ -7,8 +7,8 @@
 //     return send(BatchTrash, Call(json), reply);
 //
 // NetClient::send does everything else: headers, login, port, retries, log lines, envelope, rejected tokens.
-// Descriptions are constants at namespace scope, each with a name of its own. Request::all() lists them, so that a test
-// can check that each request has been tried with wrong answers.
+// Requests are constants at namespace scope, each with a name of its own. Request::all() lists them, so that a test can
+// check that each request has been tried with wrong answers.
 #include <QByteArray>
 #include <QDomDocument>
 #include <QJsonArray>
@@ -70,7 +70,7 @@ struct RequestOptions {
 class Request : public RequestOptions {
 public:
     Request(const char* name, const char* path);
-    Request(const Request& other);  // all() also lists the copy while it exists
+    Request(const Request& other);  // adds the copy to the list that all() returns
     Request(const Request& other, const char* name);
     Request& operator=(const Request&) = delete;
     ~Request();
@@ -83,8 +83,7 @@ public:
         ownHeaders[QLatin1String(header)] = QLatin1String(value);
         return *this;
     }
-    // For uploads to families and groups. Sends the request to the account's "group" route, which needs only a few
-    // headers.
+    // For uploads to families and groups: uses the account's "group" route, and fewer headers.
     Request& shared() { return set(sharedSpace, true); }
     // For a request with the token in its body. If the service refuses the token, the login is renewed, as for a token
     // in a header.
@@ -95,11 +94,11 @@ public:
         attemptCount = count;
         return set(pauseMs, pauseBetweenMs);
     }
-    // For a request that does no harm if it is sent several times. In the background it gets more tries
-    // (net/patience.h), and is broken off when the work there is stopped.
+    // For a request that does no harm if it is sent several times. Background work (net/patience.h) gives it more
+    // tries, and breaks it off when the work is stopped.
     Request& repeatable() { return set(mayRepeat, true); }
-    // For a repeatable request that changes something at the service. If the work in the background is stopped, the
-    // library still waits for the answer, unless that work has a Patience with Patience::Everything.
+    // For a repeatable request that changes something at the service. If the background work is stopped, its thread
+    // still waits for the answer. Only Patience::Everything breaks the request off.
     Request& heardOut() { return set(mustBeHeard, true); }
     // Tries again only if no answer came, not if the service refused the request.
     Request& retryTransportOnly() { return set(retriesServiceCodes, false); }
@@ -112,7 +111,8 @@ public:
     // The result for an answer that is empty or can't be read.
     Request& unusableAnswer(qint64 result) { return set(emptyResult, result).set(unusableResult, result); }
     Request& emptyAnswer(qint64 result) { return set(emptyResult, result); }
-    // The result for every refusal, whatever code the service returned, and for every answer that can't be read.
+    // The result for every refusal, whatever the service's code is. It also replaces the errors that the two functions
+    // above set.
     Request& refusedAs(qint64 result) { return set(refusalResult, result); }
     // An answer with a success code but an empty "data" counts as one that can't be read.
     Request& needsData() { return set(dataNeeded, true); }
@@ -138,8 +138,8 @@ private:
     }
 };
 
-// What the caller adds to a description to send it once: body, address, further headers, and functions that take part
-// in sending.
+// What the caller adds to a Request to send it once: body, address, further headers, and functions that take part in
+// sending.
 struct Call {
     static constexpr int TimeoutMs = 30000;
 
@@ -149,18 +149,17 @@ struct Call {
     // For a body that contains the login. The function writes the body before each try, so that it always has the
     // current token.
     Call& writing(std::function<QByteArray()> writer) { return set(write, std::move(writer)); }
-    // Uses this base address instead of the client's. If it has no host, the request fails.
+    // Uses this base address instead of the client's. If it names no server, the request fails.
     Call& to(const net::Endpoint& endpoint) { return set(target, Target::Base).set(base, endpoint); }
     Call& to(const QString& address) { return to(net::Endpoint::parse(address)); }
-    // Uses this complete address, including its query. The client's base address and the path of the description are
-    // ignored.
+    // Uses this complete address, including its query, instead of the client's base address and the Request's path.
     Call& at(const QString& url) { return set(target, Target::Address).set(address, url); }
     Call& with(const QString& header, const QString& value) {  // replaces this header
         headers[header] = value;
         return *this;
     }
     Call& get() { return set(isGet, true); }  // sends a GET request without the body
-    // Once a try has failed although the service has answered, further tries send this body instead of the first one.
+    // If a try fails although an answer came, further tries send this body instead of the first one.
     Call& afterRefusal(const QByteArray& otherBody) { return set(bodyAfterRefusal, otherBody); }
     Call& within(int ms) { return set(timeoutMs, ms); }
     // The function reads the wanted data from an answer that reports success. If it returns anything but Success, the
@@ -198,8 +197,8 @@ struct Reply {
     qint64 code = net::Failed;
     bool sent = false;      // false: the request failed before it was sent
     bool answered = false;  // an answer came, and `code` tells what it says
-    // True if the answer reports an error or can't be read. If only the function of Call::reading() has failed, this is
-    // false, except with Envelope::None.
+    // True if the answer reports an error or can't be read. An error from the function of Call::reading() counts
+    // only with Envelope::None.
     bool refused = false;
     QString codeText;  // the service's code, as it wrote it
     QString message;

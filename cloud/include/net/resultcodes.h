@@ -20,10 +20,10 @@ enum ResultCode : qint64 {
 // Returns a JSON code as text. Some services write it as a number.
 CLOUD_API QString codeText(const QJsonValue& code);
 
-// Converts a service's code to a result. Only "0000" gives Success. Failed is returned for a text that isn't a number,
-// is too large for one, or is another form of zero.
+// Converts a service's code to a result. Only "0000" gives Success. Other zeros, such as "0", give Failed, and so does
+// a text that isn't a number or is too large for one.
 CLOUD_API qint64 resultOf(const QString& codeText);
-// The same for services that write numbers. Here any form of zero gives Success.
+// The same for services that write numbers. Here "0" gives Success, too.
 CLOUD_API qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable = Failed);
 
 // True if this code of the service means that the login token is no longer valid.

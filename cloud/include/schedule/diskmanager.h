@@ -1,6 +1,6 @@
 #pragma once
-// The ports by which the worker loops reach the disk managers, which transfer files and make folders at the service.
-// The disk managers are in a later room. Without them the tasks fail with an error.
+// Ports to the disk managers, which are in a later room. For the worker loops, they transfer files and make folders at
+// the service.
 #include <QMap>
 #include <QSharedPointer>
 #include <QString>
@@ -20,8 +20,8 @@ public:
 
     virtual ~DiskManager() = default;
 
-    // These functions transfer one file. If they return 0, the caller looks at TaskRun::isMine(). If that is false,
-    // another thread ends the run, for example after it has reported the upload to the service.
+    // These functions transfer one file. If they return 0 and TaskRun::isMine() is false, the caller leaves the run
+    // alone: another thread ends it, for example after it has reported the upload to the service.
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 

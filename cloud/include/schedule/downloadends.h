@@ -1,5 +1,5 @@
 #pragma once
-// Tells the host how downloads of the disk have ended. This may block, since a hook of the host may wait for other
+// Tells the host how downloads of the disk have ended. This can take long: a hook of the host may even wait for other
 // downloads.
 #include "cache/taskrun.h"
 

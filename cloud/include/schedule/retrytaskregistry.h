@@ -1,6 +1,6 @@
 #pragma once
-// The keys of tasks that a host wants to try once more. The library only removes them, when a task has succeeded or is
-// stopped. Any thread may call any member.
+// A list for hosts: the keys of the disk's tasks that they want to try once more. The library doesn't read it, but
+// removes a key when the task has succeeded or is stopped. Any thread may call any member.
 #include <QString>
 #include <string>
 #include <unordered_set>

@@ -29,7 +29,7 @@ public:
     explicit TaskProcessThread(int threadType, QObject* parent = nullptr);
     ~TaskProcessThread() override;
 
-    // ---- the loop ----
+    // ---- this loop's pause and its current task ----
     void setPaused(bool paused);
     bool isPaused() const { return m_paused.loadAcquire() != 0; }
     QString currentTaskKey() const { return m_currentTaskKey.get(); }
@@ -37,7 +37,7 @@ public:
     // ---- may a task run? ----
     enum class CanRun { Run, WaitForFolder, Settled };  // Settled: stopped or failed, nothing to do
     int handleTask(QSharedPointer<CloudFileBase> task);
-    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false: the task waits for its folder
+    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false if mayRun() gives WaitForFolder
     CanRun mayRun(const QSharedPointer<CloudFileBase>& task, int& code);
     static bool isFinalCodeGroup1(int code);
     static bool isFinalCodeGroup2(int code);
@@ -86,7 +86,7 @@ public:
     int createCloudDir(QSharedPointer<CloudFileBase> task);
     void wakeUpWaitForCloudDirChildren(const QString& folderLsid, bool parentFailed);
 
-    // ---- repairs of folders for which uploads wait, but which nobody makes ----
+    // ---- repairs: uploads wait for a folder, but no task makes it ----
     void runBlockRepairPass();
     void generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid);
     bool requestBlockFolderRepair(QSharedPointer<CloudFileBase> task, const char* reason);
@@ -102,7 +102,7 @@ private:
     Duty duty() override;
     void setCurrentTaskKey(const QString& key) { m_currentTaskKey.set(key); }
     void park(const TaskRunPtr& run);                  // the task waits until the service has its folder
-    void settleOrphans(const QVector<QString>& keys);  // gets the missing folder of parked tasks made, or fails them
+    void settleOrphans(const QVector<QString>& keys);  // has the folder of parked tasks made, or lets the tasks fail
 
     const int m_threadType;
     QAtomicInt m_paused{1};

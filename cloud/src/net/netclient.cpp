@@ -46,7 +46,7 @@ NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& acco
     : m_layer(layer), m_logins(&logins) {
     m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
-    // Without a valid login, use the routes of the last one: they stay valid.
+    // Without a valid login, use the last login's routes: they stay valid.
     if (!refreshAccount()) m_accountData.routes = AccountManager::instance()->getRoutes(m_ownAccount);
 }
 
@@ -59,12 +59,12 @@ bool NetClient::refreshAccount() {
         return false;
     }
     newest.loginName = m_accountData.loginName;
-    // Another client has logged the account in again: then a PDS client counts as logged in, too. A classic client only
-    // takes over the new token. It still has to call login() itself, because that also tells the system service.
+    // If another client object has logged the account in again, a PDS client counts as logged in, too. A classic client
+    // only takes over the new token. It still has to call login() itself, because that also tells the system service.
     if (newest.loginId == m_accountData.loginId || m_layer == RequestLayer::Classic)
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // Store the data, so that new clients find it in m_logins even after this login has ended.
+    // Client objects that are created later begin with this data, even if the login has ended by then.
     if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
     return true;
 }
@@ -188,7 +188,7 @@ qint64 NetClient::checkNet(QString& errorText, QString& host, int& port) {
     return result;
 }
 
-// ---- a request ----
+// ---- sending a request ----
 
 struct NetClient::Exchange {
     const Request& type;
@@ -302,8 +302,8 @@ static QString withRestOf(const QString& address, const QUrl& url) {
 bool NetClient::address(Exchange& exchange) const {
     const Call& call = exchange.call;
     if (call.target == Call::Target::Address) {
-        // Send to the address as QUrl writes it. Then the host that withholdLogin() checks is really the one that gets
-        // the request. A user name in the address is removed, because it would be sent as a login.
+        // Send to the address as QUrl writes it. Then the server that withholdLogin() checks is really the one that
+        // gets the request. A user name in the address is removed, because it would be sent as a login.
         QUrl url(call.address);
         url.setUserInfo({});
         exchange.url = m_logins ? QString::fromLatin1(url.toEncoded()) : withRestOf(call.address, url);
@@ -348,14 +348,14 @@ static bool holds(const QByteArray& body, const QString& token) {
 
 void NetClient::withholdLogin(Exchange& exchange) const {
     static const char* const credentials[] = {"Authorization", "x-yun-sbox-session-id", "x-app-sessionid"};
-    // An account's login may only go to the service's own hosts. A guest's login comes from the caller together with
-    // the address, so any https host may get it.
+    // An account's login may only go to the service's own servers. A GuestClient's login comes from the caller together
+    // with the address, so any https server may get it.
     const bool isTrusted =
         m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName) : net::mayCarryLogin(exchange.url);
     for (const char* name : credentials)
         if (!isTrusted) withhold(exchange.headers, name, exchange.url);
-    // If the service refuses the token, the current login counts as invalid. An older token in the body mustn't lead to
-    // that.
+    // carriesLogin: if the service refuses this request's token, the current login ends. So an older token in the body
+    // doesn't count.
     const bool isInBody = exchange.type.tokenIsInBody && holds(exchange.body, m_accountData.token);
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
@@ -383,7 +383,8 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const qint64 sentAt = QDateTime::currentMSecsSinceEpoch();
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
                             : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
-    // Learn the service's time from this answer. But a complete address may lead to another service with another clock.
+    // Learn the service's time from this answer, except after Call::at(): that address may lead to another service,
+    // whose clock differs.
     if (m_logins && call.target != Call::Target::Address)
         ServiceClock::instance().learn(http.answeredAt(), sentAt, QDateTime::currentMSecsSinceEpoch());
     reply.text = QString::fromUtf8(reply.bytes);

@@ -6,7 +6,7 @@
 #include "platform/lasting.h"
 
 namespace {
-// Created at the first use: descriptions are static objects of many files, which are created in no fixed order.
+// Created at the first use: Requests are static objects of many files, which are created in no fixed order.
 Guarded<QVector<const Request*>>& known() { return lasting<known>(); }
 }  // namespace
 

@@ -49,8 +49,8 @@ constexpr auto Keys = &NetConfigValues::keyServiceUrl, Portal = &NetConfigValues
 constexpr auto First = &NetConfigValues::testPathPrefix, Second = &NetConfigValues::secondTestPathPrefix;
 constexpr QString NetConfigValues::*None = nullptr;
 
-// The addresses of the same page or key in production, in production with the setting secondEnvironment, in test
-// environment 22, and in all other environments.
+// One address for each environment: production, production with the setting secondEnvironment, test environment 22, and
+// all others.
 struct Places {
     Place production, second, test, others;
 

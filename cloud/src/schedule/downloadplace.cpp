@@ -83,12 +83,12 @@ qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
 }
 
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
-    // A negative openMode means that the host has opened an older copy of this file, which the user had edited. A
-    // positive one lets it open the new file, too. But if the same content was there already, nothing more is opened.
+    // openMode < 0: the host has opened a copy of an older version, which the user had edited. Let the host open the
+    // new file, too, unless a file with the same content was there already.
     if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
     store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);
     same::noteStamp(*file, place.stamp);
     same::noteFolder(*file);
-    // Don't write these fields yet: the task ends right after this call, and one write then stores both.
+    // Don't write these fields yet: the task ends right after this call, and its row has to be written then anyway.
     store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});
 }

@@ -54,7 +54,7 @@ void TaskProcessThread::downHandle() {
 }
 
 void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) try {
-    QMap<int, Files> groups;  // the files of each space that has a request for several files
+    QMap<int, Files> groups;  // by space: files that can get their addresses by one request
     Files single;
     for (const FilePtr& task : qAsConst(tasks)) {
         const int space = task->businessType;

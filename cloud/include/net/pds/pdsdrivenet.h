@@ -27,7 +27,7 @@ public:
     qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename) override;
     qint64 createVideoCaptureCatalog(QString& fileId) override;
 
-    // ---- web pages that open signed in (net/signin.h, pdsdrivenet_signin.cpp) ----
+    // ---- opening web pages with the user signed in (net/signin.h, pdsdrivenet_signin.cpp) ----
     qint64 getTempTicket(QString& passId, QString& ticket);  // the ticket is valid for one sign-in
     qint64 webLoginUrlEx(QString& link);  // link ends in "&redirectUrl=": the caller appends the page's address
     // The single steps of webLoginUrlEx().
@@ -65,7 +65,7 @@ protected:
     virtual const Request& partUrls(int businessType) const;
     virtual HashKind hashFor(const CloudNetUploadRequestPDSParam&) { return routeHash(); }
     virtual HashKind hashForParts(int, const Params&) const { return routeHash(); }
-    // Adds to the body in which folder the new file belongs, and what the service does if its name is taken.
+    // Adds the new file's folder to the body, and what the service does if the file's name is taken.
     virtual void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const = 0;
     virtual void describeParts(int businessType, const Params&, QJsonObject& body) const = 0;
     virtual bool saysParallel(bool /*hasParts*/) const { return true; }  // whether the body has "parallelUpload"

@@ -12,11 +12,11 @@ namespace pds {
 
 constexpr int Tries = 3, PauseMs = 1000;  // for most requests that are tried again after a failure
 
-constexpr int SecondPlatform = 2;  // a value of belongsPlatform: the account needs some other headers and addresses
+constexpr int SecondPlatform = 2;  // accounts with this belongsPlatform need some other headers and addresses
 // Headers that describe this client. They contain neither a login nor a content type.
 QMap<QString, QString> baseHeaders(int belongsPlatform);
 
-// Returns the address with the path for signed requests, which differs between production and test environments.
+// Returns the address followed by the path for signed requests. Test environments have another path than production.
 QString signedServiceAt(const QString& address);
 
 // Converts the root folder's id of the classic API to "/", its id in the PDS API. Returns any other id unchanged.

@@ -22,10 +22,10 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
-    mutable qint64 size = 0;  // in bytes; on the mounted drive only needed together with announceFunc
+    mutable qint64 size = 0;  // in bytes; the mounted drive's client reads it itself if announceFunc is empty
     int netCatalogType = 0;
     QString seqNo;
-    QString dynamicId;  // the post in the group's activity to which the file belongs
+    QString dynamicId;  // id of the post that tells a group's members about this upload
     int firstLevel = 0;
     QDateTime localModifyTime;
     QString type = QStringLiteral("file");

@@ -4,7 +4,7 @@
 // Each client derives from SpaceNet, and gives it a SpaceFacts with what differs between the spaces: the route, the
 // names of some members in request bodies, and the requests that SpaceNet's public functions send.
 //
-// For each other operation, the client has a Request of its own, completes the body and reads the answer.
+// All other operations are in the clients themselves, which can use the protected functions below.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -44,8 +44,8 @@ protected:
     QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
     // ---- common operations; each space calls them with its own Request ----
-    // Function of a space's client, for askUploadUrl(). Adds the file's description to the body, and members that only
-    // this space wants.
+    // The space's client passes this function to askUploadUrl(). It adds `file`, which describes the file, to the body,
+    // and members that only this space wants.
     using Complete = std::function<void(QJsonObject& body, QJsonObject file)>;
     qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId, const HashProgress&,
                         const Complete& complete, CloudNetUploadResponse&);
@@ -54,8 +54,8 @@ protected:
     qint64 askPage(const Request&, const QJsonObject& body, const char* totalKey, int& total, const char* listKey,
                    const std::function<void(const QJsonObject& entry)>& take);
     void placeMember(CloudFileBase& member, const QString& spaceId) const;
-    // Starts a task at the service, such as copying many files. If opCloudContentReq names an address (routeUrl, with
-    // routeMode 0), the service is asked there, else at this space's address.
+    // Starts a batch task, such as copying many files, on which the service works in the background. The request goes
+    // to this space's address, or to routeUrl if opCloudContentReq has one and its routeMode is 0.
     qint64 startBatchTask(const Request&, const opCloudContentReq&, const QJsonObject& body, QString& taskId);
 
     // Sorts the ids of a request into done and failed. code: the request's result. refused: the ids that the answer
@@ -68,19 +68,19 @@ private:
 
 namespace spaces {
 
-// These functions describe requests of families and groups, whose answers are JSON.
+// These functions return Requests for families and groups, whose answers are JSON.
 Request jsonRequest(const char* name, const char* path);
 Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
 Request batchTaskRequest(const char* name, const char* path);
-// For queryCloudDetail(). Has only a few headers. The answer is read as one of the PDS API, unless the caller sets
-// another envelope().
+// For queryCloudDetail(). Unlike the Requests above, it expects a PDS answer if the caller sets no other envelope().
 Request detailRequest(const char* name, const char* path);
 
 // Converts the service's reason for a failed entry into a code. Without a reason the entry succeeded, and the result is
 // Success. An unknown text gives Failed.
 qint64 readReason(const QString& reason);
 
-// Counts the entries of a batch task that failed, and keeps the first reason that says more than "failed".
+// Counts the files and folders for which a batch task of the service has failed, and keeps the first reason that says
+// more than "failed".
 struct TaskFailures {
     int count = 0;
     qint64 firstReason = 0;  // 0: none so far

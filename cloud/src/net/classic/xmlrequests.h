@@ -1,5 +1,5 @@
 #pragma once
-// What the descriptions of the classic XML requests share.
+// What the classic API's XML requests have in common.
 #include "net/request.h"
 
 namespace classic {

@@ -146,7 +146,7 @@ qint64 SpaceNet::askPage(const Request& type, const QJsonObject& body, const cha
                          const char* listKey, const std::function<void(const QJsonObject& entry)>& take) {
     Reply reply;
     if (const qint64 code = send(type, Call(body), reply)) return code;
-    total = int(spaces::number(reply.json[QLatin1String(totalKey)]));  // the number can be a text, too
+    total = int(spaces::number(reply.json[QLatin1String(totalKey)]));
     for (const QJsonValue& entry : reply.json[QLatin1String(listKey)].toArray()) take(entry.toObject());
     return net::Success;
 }
@@ -215,7 +215,7 @@ qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStr
 
 namespace spaces {
 
-// ---- descriptions of requests ----
+// ---- Requests of families and groups ----
 
 Request jsonRequest(const char* name, const char* path) {
     return Request(name, path)
@@ -240,7 +240,7 @@ Request detailRequest(const char* name, const char* path) {
         .repeatable();
 }
 
-// ---- batch tasks ----
+// ---- batch tasks of the service ----
 
 qint64 readReason(const QString& reason) {
     bool isNumber = false;
@@ -252,8 +252,8 @@ void TaskFailures::add(const QString& reason) {
     const qint64 code = readReason(reason);
     if (code == net::Success) return;
     ++count;
-    // readReason() also returns Failed for an unknown text. That explains nothing, so it isn't kept as firstReason. But
-    // the service can send the number of Failed itself, and then it is a reason.
+    // If readReason() doesn't know a text, it returns Failed. That explains nothing, so it isn't kept. But a number is
+    // the service's own reason, even if it equals Failed.
     bool isNumber = false;
     reason.toLongLong(&isNumber);
     if (firstReason == 0 && (isNumber || code != net::Failed)) firstReason = code;

@@ -53,8 +53,8 @@ void tellOfLargeUpload(const QString& path);
 // Failed. Only the answer's body tells this: the HTTP status can be a success even if the service has refused the
 // bytes.
 CLOUD_API qint64 readUploadAnswer(const QString& answer);
-// The same if it is unknown which service has answered. An answer that begins with "<" comes from the classic service
-// or a proxy, so readUploadAnswer() reads it. Any other answer, also an empty one, confirms the upload.
+// The same for an answer that may come from either API. If it begins with "<", it comes from the classic API or a
+// proxy, and readUploadAnswer() reads it. Any other answer, also an empty one, confirms the upload.
 CLOUD_API qint64 refusalIn(const QString& answer);
 
 }  // namespace net

@@ -132,9 +132,7 @@ public:
     // - response.sliceQueue, which must not be null, receives the parts. Each part but the first also has the hash's
     //   state at its start (hashCtx), because the service wants it. An empty file has no parts.
     // - response.m_strContentHash receives the hash of all bytes, in upper case.
-    // - progress() gets the percentage that is done, beginning with 0.
     // Returns 0, net::StopRequested, or net::Failed if the file can't be read, is too short or changes meanwhile.
-    // Without success there are no parts, and the content hash is unchanged.
     static qint64 makeUploadSlice(const QString& filePath, qint64 fileSize, CloudNetUploadPDSResponse& response,
                                   QCryptographicHash::Algorithm algorithm, const std::function<bool()>& stop,
                                   const std::function<void(int)>& progress, QString* md5 = nullptr);

@@ -1,9 +1,5 @@
 #pragma once
-// The spaces of the service, as tasks and clients number them:
-// - the personal disk
-// - groups and families, which several users share, and a family's photo albums
-// - the safe box, which has a password of its own
-// - the mounted drive
+// The spaces of the service, as tasks and clients number them.
 //
 // The numbers from 10 on select the PDS API. For the personal disk, pass PersonalPds to CloudNetFactory::pdsCreate().
 // Pass PersonalSpace to CloudNetFactory::create() for the classic tree, and for what only the classic API can do, such

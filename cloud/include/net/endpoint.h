@@ -17,7 +17,7 @@ struct CLOUD_API Endpoint {
 
 CLOUD_API quint16 portOf(const QString& url);
 
-// A service's ports at NetConfigValues::fixedTestUrl: first is for environment 11, second for environment 33.
+// Ports of a service at NetConfigValues::fixedTestUrl: first if the setting `environment` is 11, second if it is 33.
 struct CLOUD_API FixedPorts {
     quint16 first = 2119, second = 4710;
 };
@@ -29,15 +29,14 @@ enum class Api { Classic, Pds };
 CLOUD_API Endpoint environmentEndpoint(Api api);
 
 // Whether the account's token or its safe box's session may be sent to this address. Only these servers may get them:
-// - the service's servers in the settings (listed in isOfService()), and those in NetConfigValues::loginHosts
+// - those in the settings: the service's own servers (endpoint.cpp lists them), and NetConfigValues::loginHosts
 // - servers in the routes of this account and of the current one
 //
 // If a route has an https address, its http address may not get them.
 CLOUD_API bool mayReceiveLogin(const QString& url, const QString& account);
 // Whether a login may be sent to an address that the service returned for a transfer, or that a GuestClient uses. These
 // servers change often, so any https address is allowed. An http address is only allowed if the settings or the current
-// account's routes have an http address of the same server. In test environments, http is also allowed for the servers
-// in loginHosts.
+// account's routes have an http address of the same server, or in a test environment if loginHosts names the server.
 CLOUD_API bool mayCarryLogin(const QString& url);
 
 }  // namespace net

@@ -2,8 +2,8 @@
 // Reads the envelope of an answer: the part that says whether the service did what it was asked.
 //
 // readEnvelope() fills the reply's codeText, message, json, data and xml, as far as this form of answer has them. It
-// returns 0, the service's error code, or the result that the request's description defines for unusable answers. To
-// support another form of envelope, add a reader in envelope.cpp.
+// returns 0, the service's error code, or the result that `type` sets for unusable answers. To support another form of
+// envelope, add a reader in envelope.cpp.
 #include "net/request.h"
 
 namespace net {

@@ -1,9 +1,9 @@
 #pragma once
 // Transfers a whole file or a range of it by one HTTP request, for the classic and the PDS clients.
 //
-// Each function blocks the calling thread, and doesn't try again after a failure. A download writes nothing but the
-// requested bytes. If the service answers with an error page or with other bytes, none of them are written, and the
-// result is an error.
+// Each function blocks the calling thread, and doesn't try again after a failure. A download writes only the
+// requested bytes. If the service answers with others or with an error page, nothing is written, and the result is an
+// error.
 #include <QIODevice>
 #include <QMap>
 #include <QString>
@@ -49,12 +49,11 @@ CLOUD_API qint64 uploadAnnounced(const TransferTarget&, const QString& path, qin
                                  bool pds, const TransferProgress&, HttpResult& answer);
 // Tells the host that an upload by the classic API has finished, if the file is larger than 500 MiB.
 void tellOfLargeUpload(const QString& path);
-// Reads the classic service's answer to an upload. Returns 0 if the service has kept the bytes, else its error code or
-// Failed. Only the answer's body tells this: the HTTP status can be a success even if the service has refused the
-// bytes.
+// Reads the classic API's answer to an upload. Returns 0 if the service has kept the bytes, else its error code or
+// Failed. The HTTP status doesn't tell this: it can be a success even if the service has refused the bytes.
 CLOUD_API qint64 readUploadAnswer(const QString& answer);
-// The same if it is unknown which service has answered. An answer that begins with "<" comes from the classic service
-// or a proxy, so readUploadAnswer() reads it. Any other answer, also an empty one, confirms the upload.
+// The same for an answer that may come from either API. If it begins with "<", it comes from the classic API or a
+// proxy, and readUploadAnswer() reads it. Any other answer, also an empty one, confirms the upload.
 CLOUD_API qint64 refusalIn(const QString& answer);
 
 }  // namespace net

@@ -1,7 +1,6 @@
 #pragma once
-// Announces new logins to the companion programs. wiring/companionlogins.cpp installs the function that does it. This
-// function runs on the thread that has logged in, and no lock is held. If none is installed, as in tests of single
-// requests, the companions aren't told.
+// Tells the companions about a new login. wiring/companionlogins.cpp installs the function that does it. This function
+// runs on the thread that has logged in, and no lock is held.
 #include <QString>
 #include <functional>
 

@@ -1,6 +1,6 @@
 #pragma once
-// The logins of all classic clients, or of all PDS clients, by login name. Any thread may call the members. If the
-// service refuses a token, reject() ends the login.
+// The logins that clients share, by login name: one object for the classic clients, another for the PDS clients. Any
+// thread may call the members. If the service refuses a token, reject() ends the login.
 //
 // AccountManager decides which login of an account is valid. LoginCache calls it while `mutex` is locked. This can't
 // cause a deadlock, because AccountManager never calls LoginCache. No lock is held while the host is told.
@@ -14,8 +14,8 @@ public:
     using Record = AccountLogin::AccountData;
 
     bool find(const QString& loginName, Record& record) const;
-    // Keeps a login under its login name. Does nothing if the cache has the same or a newer one, so a refused login
-    // stays marked as refused.
+    // Keeps a login under its login name. Does nothing if the cache has a newer one, or the same one: reject() may have
+    // marked it as refused.
     void store(const Record& record);
     void remove(const QString& loginName);
 

@@ -1,6 +1,6 @@
 #pragma once
-// What the host gets with the notification "the login is no longer valid" (NotifyLogin, event 63). Hosts rely on the
-// order of the members.
+// What the host gets with the notification "the login is no longer valid" (NotifyLogin, event 63). Never move a member:
+// compiled hosts rely on the order.
 #include <QString>
 
 #include "base/api.h"

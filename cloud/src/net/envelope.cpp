@@ -8,8 +8,8 @@
 namespace net {
 namespace {
 
-// Real answers have about ten levels. Qt deletes a document recursively, so thousands of levels could overflow the
-// stack.
+// In real answers, elements are nested about ten deep. Qt deletes a document recursively, so thousands of levels could
+// overflow the stack.
 constexpr int MaxDepth = 100;
 
 void parseJson(Reply& reply) {

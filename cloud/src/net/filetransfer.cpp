@@ -45,7 +45,7 @@ private:
 };
 
 // Status 206 means that the requested range was sent. With 200 the whole file was sent, which is only right if the
-// range begins at its start.
+// range begins at byte 0.
 qint64 statusResult(int status, quint64 begin) {
     if (status == 206 || (status == 200 && begin == 0)) return Success;
     return status == 404 ? qint64(FileNotFound) : qint64(Failed);

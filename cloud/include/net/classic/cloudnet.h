@@ -39,9 +39,9 @@ public:
     qint64 createVideoCaptureCatalog(QString& catalogId);
     qint64 uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse&);
 
-    // Find the files of one category, such as pictures, by three interfaces of the service: the category search, the
-    // timeline and the search service. Each call appends one page to files. If finish is false, more pages follow. The
-    // next one begins after endNumber, or for getIndividualContentByES at sortValues.
+    // Find files of one category, such as pictures. Each function uses a different interface of the service. Each
+    // call appends one page to files. If finish is false, another page follows: it begins after endNumber, or for
+    // getIndividualContentByES at sortValues.
     qint64 getIndividualContent(const CloudFindContentRequest&, QVector<CloudFile2>& files, qint64& endNumber,
                                 bool& finish, bool forceRefresh);
     qint64 getIndividualContentFromIngested(const CloudFindContentRequest&, QVector<CloudFile2>& files,
@@ -56,7 +56,7 @@ public:
     // Get a token that logs the user in at another service. sourceId names that service.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
-    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same at the test service
+    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same in the test environment
     qint64 rsaPublicKeyBywebLogin(QString nonce, QString& key);
     // Get the address of a page that opens signed in. All but that of webLoginAIWebchatUrl end in "&redirectUrl=",
     // where the caller adds the page to open.

@@ -117,7 +117,7 @@ protected:
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
-    // Sets the headers of the search by category.
+    // Sets the headers for CloudNet::getIndividualContentByES().
     void fillSearchByESHttpHeadEx(Headers&) const;
 
     // Return the digest of a whole file in hexadecimal: MD5 in upper case, SHA-1 in lower case. If the file can't be
@@ -129,8 +129,8 @@ protected:
     // LocalFileMissing, LocalFileUnreadable or result::StopRequested.
     static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&, CloudNetUploadResponse&,
                                 qint64& size);
-    // Returns a function for Call::unless(). It ends the request if param.mayAsk() returns false before a try. The
-    // three arguments must live until the request has ended.
+    // Returns a function for Call::unless(): it ends the request if param.mayAsk() returns false. The three arguments
+    // must live until the request has ended.
     static std::function<bool()> stopOf(const CloudNetUploadRequestParam&, const CloudNetUploadResponse& offer,
                                         const Reply& last);
 
@@ -154,14 +154,13 @@ protected:
 
     void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
 
-    // ---- for clients that a host derives: requests to any address, and answers that send() hasn't fetched
-    // (cloudnetbase_post.cpp, cloudnetbase_parsers.cpp) ----
+    // ---- for hosts that derive a client of their own (cloudnetbase_post.cpp, cloudnetbase_parsers.cpp) ----
 
     // Post to a complete address. Return 0 if the answer reports success. caller is the operation's name for the log.
     // The last argument receives the answer even if the service refuses the request.
     qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QJsonObject* result);
     qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QDomElement& root);
-    // Returns 0 for every answer that arrives, so the caller has to check what it says.
+    // Returns 0 even if the service refuses the request, so the caller has to look into result.
     qint64 cloudNetPost(const QString& url, const QString& body, const int& unused, QJsonObject& result);
     // Read an answer that the caller has fetched itself. Return 0 if it reports success. If the service has refused the
     // token, the login is ended. body, responseHead and caller are only for the log.
@@ -191,7 +190,7 @@ protected:
                                   bool& isCompleted) const;
     qint64 parserGetDiskList(const QDomElement& list, FileList& nodes) const;
     // Read a folder or a file in a listing. Return null if its id or its parent's id is missing, or if a file's size is
-    // below 0. moved and tombstoned become true if the entry has this mark, else they stay unchanged.
+    // below 0. moved and tombstoned become true if the entry is marked so, else they stay unchanged.
     static FilePtr parserGetDiskCataLogInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     static FilePtr parserGetDiskContentInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     qint64 parserCreateDirResult(const QDomElement& root, QSharedPointer<CloudFolder>& folder) const;

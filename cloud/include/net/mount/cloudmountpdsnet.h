@@ -2,9 +2,9 @@
 // The PDS API's client for the mounted drive, which is separate from the personal disk. An account has no mounted drive
 // until somebody creates it, for example with createMountDisk().
 //
-// Requests for the drive and its files go by the account's "mount" route. Without this route they fail. Only the
-// requests about the drive itself, such as getMountDisk(), first ask the service for the route; if there is still none,
-// they return NoRoute.
+// Requests for files go by the account's "mount" route, and fail if the client doesn't know it. getMountDisk(),
+// createMountDisk() and getContentHashAlgorithm() then ask the service for the route. They return NoRoute if there is
+// none.
 #include "base/api.h"
 #include "base/records/spaces.h"
 #include "net/pds/pdsdrivenet.h"

@@ -34,9 +34,8 @@ qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response
 qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& parts);  // adds to parts
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response);
 
-// Reads from a whole answer whether a name exists. If the answer's "data" has no "exist", the name doesn't exist.
-// If "data" is missing or can't be read, the function returns Failed and changes no argument. fileType and fileId may
-// be null.
+// Reads from a whole answer whether a name exists. If "data" has no "exist", the name doesn't exist. If "data" is
+// missing or can't be read, the function returns Failed and changes no argument. fileType and fileId may be null.
 qint64 readExistence(const QJsonObject& answer, bool& exists, QString* fileType, QString* fileId);
 
 // The service refuses the name or size of a new file or folder with the general code ParameterRefused. This function

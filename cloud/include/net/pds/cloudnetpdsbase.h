@@ -63,9 +63,9 @@ public:
     virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
                                 const int& businessType, const Params&);
     virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&);
-    // In spite of its name, batchGetDownloadUrl() lists one page of a folder; getDownloadFilePDSUrl() gives download
-    // addresses. The root folder is "/". The result is 0 for the last page. After MorePages, the caller puts the
-    // returned cursor into the request's range and calls again.
+    // In spite of its name, batchGetDownloadUrl() lists a folder, one page with each call. The root folder is "/". The
+    // result is MorePages until the last page, and then 0. For the next page, the caller puts the returned cursor into
+    // the request's range.
     static constexpr qint64 MorePages = 2;
     virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
     virtual qint64 uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
@@ -132,16 +132,14 @@ public:
     // - response.sliceQueue, which must not be null, receives the parts. Each part but the first also has the hash's
     //   state at its start (hashCtx), because the service wants it. An empty file has no parts.
     // - response.m_strContentHash receives the hash of all bytes, in upper case.
-    // - progress() gets the percentage that is done, beginning with 0.
     // Returns 0, net::StopRequested, or net::Failed if the file can't be read, is too short or changes meanwhile.
-    // Without success there are no parts, and the content hash is unchanged.
     static qint64 makeUploadSlice(const QString& filePath, qint64 fileSize, CloudNetUploadPDSResponse& response,
                                   QCryptographicHash::Algorithm algorithm, const std::function<bool()>& stop,
                                   const std::function<void(int)>& progress, QString* md5 = nullptr);
-    // Waits for permission to hash a file, as only a few are hashed at a time (net/uploadhashpermits.h). Returns 0, or
+    // Waits for a permit to hash a file, as only a few are hashed at a time (net/uploadhashpermits.h). Returns 0, or
     // net::StopRequested if stop() returns true.
-    // If bypassed isn't null, a file of up to 600 MiB never waits. If no permit is free, *bypassed becomes true and the
-    // result is 0, but the caller has no permit to release.
+    // If bypassed isn't null, a file of up to 600 MiB never waits: if no permit is free, *bypassed becomes true and the
+    // result is 0. Then the caller may hash the file, but has no permit to release.
     static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop, bool* bypassed);
     static void releaseUploadHashPermit(const QString& filePath);  // no effect without a permit
 
@@ -189,7 +187,7 @@ protected:
 
     // Adds the safe box's session to the call's headers, if the client has one.
     Call inSafeBox(Call call, bool applies = true) const;
-    // After setNetworkOptStatus(true): asks the service for addresses of the content delivery network, too.
+    // After setNetworkOptStatus(true), adds a header that asks for addresses of the content delivery network, too.
     Call withUrlType(Call call) const;
 
     QString m_httpUrl, m_httpsUrl;  // the two addresses of this space's route

@@ -18,7 +18,7 @@ public:
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& familyId) override;
 
-    // Pages count from 1. If a file or folder in the answer can't be read, the listing returns Failed. The list then
+    // The first page is 1. If a file or folder in the answer can't be read, the listing returns Failed. The list then
     // holds the entries before it.
     qint64 queryList(FileList&, int& total, const QString& familyId, const int& page, const int& pageSize) override;
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;

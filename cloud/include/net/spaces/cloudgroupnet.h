@@ -15,7 +15,7 @@ public:
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& groupId) override;
 
-    // Pages count from 1. queryContentList() returns Failed if the page has a file or folder that can't be read.
+    // The first page is 1. queryContentList() returns Failed if the page has a file or folder that can't be read.
     qint64 queryList(FileList&, int& total, const QString& groupId, const int& page, const int& pageSize) override;
     qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString*) override;
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;

@@ -1,5 +1,5 @@
 #pragma once
-// Publishes a post in a group's activity. It tells the group's members about an upload into the group.
+// Publishes a post in a group. The post tells the members about an upload to the group.
 #include "base/api.h"
 #include "net/classic/cloudnetbase.h"
 

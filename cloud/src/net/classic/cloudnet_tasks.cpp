@@ -1,4 +1,5 @@
-// Batch tasks, in which the service itself works on many files. Also the versions that it keeps of a file.
+// Tasks that the service itself carries out, such as deleting many files. Also versions of files, and the registration
+// with the family album.
 #include "base/log.h"
 #include "base/results.h"
 #include "net/classic/answers.h"
@@ -40,8 +41,8 @@ QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
     return body.text("newCatalogID", request.destPath).bytes();
 }
 
-// Returns the task's result, or 0 while the task runs. If items have failed, the result is the reason of the last one,
-// unless the service refused the whole task. Also counts the failed items.
+// Counts the failed items, and returns 0 while the task runs. Afterwards returns `result` if no item has failed or the
+// service refused the whole task, else the reason of the last failed item.
 qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& info) {
     constexpr qint64 WholeTaskRefused = 11;
     for (const QString& text : reasons) {
@@ -59,7 +60,7 @@ qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& inf
 
 }  // namespace
 
-// ---- tasks ----
+// ---- tasks at the service ----
 
 qint64 CloudNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     Call call(taskBody(ownerName(), request));

@@ -190,7 +190,7 @@ void CloudNetBase::dealQstringList(QStringList& paths) {
 }
 
 void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
-    // Each entry of failed removes only one such id from ids. So count how often an id is in failed.
+    // If an id is several times in ids, each entry of failed removes only one of them. So count the entries.
     QHash<QString, int> left;
     for (const QString& id : qAsConst(failed)) ++left[id];
     const auto isFailed = [&](const QString& id) {

@@ -163,8 +163,7 @@ qint64 CloudNetBase::parserUploadFileRequest(QString answer, CloudNetUploadRespo
 }
 
 qint64 CloudNetBase::parserUploadResult(const QDomElement& root, CloudNetUploadResponse& response) {
-    // Send the content unless the answer says that the service has it already. Else the file could be missing in the
-    // cloud.
+    // Stays true if the answer has no "isNeedUpload": better send the content in vain than lose a file.
     response.isNeedUpload = true;
     response.uploadTaskID.clear();
     response.redirectionUrl.clear();
@@ -172,7 +171,8 @@ qint64 CloudNetBase::parserUploadResult(const QDomElement& root, CloudNetUploadR
          part = part.nextSiblingElement("uploadResult")) {
         parserUploadResultSub(part, response);
     }
-    // If the content must be sent, the answer has to contain an address for it, else the file's id.
+    // Content that must be sent needs an address. If the service has the content already, the answer must have the
+    // file's id.
     const QString& needed = response.isNeedUpload ? response.redirectionUrl : response.contentID;
     if (response.uploadTaskID.isEmpty() || needed.isEmpty())
         return REFUSED(net::Failed) << "It is empty that taskId or address return from http response";

@@ -23,7 +23,7 @@ Call callTo(const QString& url, quint16 port, const QString& body) {
     return Call(body.toUtf8()).at(QString::fromLatin1(address.toEncoded()));
 }
 
-Request requestOf(const char* caller, Envelope envelope) {  // Request keeps only the pointer: caller must outlive it
+Request requestOf(const char* caller, Envelope envelope) {  // the text in caller must live as long as the Request
     return Request(caller, "").envelope(envelope).login(Request::Login::HasToken);
 }
 

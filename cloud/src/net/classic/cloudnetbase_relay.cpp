@@ -34,8 +34,8 @@ void keepDiskSizes(const QJsonObject& answer) {
 
 }  // namespace
 
-// Replaces the address of a page's request. Pages always write that of the production service, which is wrong in a test
-// environment. For groups it is also wrong if the account's route leads elsewhere.
+// Pages always write the address of the production service. This function replaces it in a test environment, and for
+// groups also if this client uses another host or port.
 void CloudNetBase::redirect(net::PageRelay& page, const QString& url, bool asksForDiskSize) const {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const bool isGroupElsewhere =

@@ -10,7 +10,7 @@ namespace classic {
 using Setter = std::function<void(const QString& text)>;
 using Fields = QMap<QString, Setter>;
 
-// Passes the text of each child element to the setter that fields has for the element's name.
+// For each child element that `fields` names, calls its setter with the element's text.
 inline void readChildren(const QDomElement& parent, const Fields& fields) {
     for (QDomElement child = parent.firstChildElement(); !child.isNull(); child = child.nextSiblingElement()) {
         const auto field = fields.constFind(child.tagName());

@@ -70,15 +70,15 @@ int countFailed(const QJsonArray& results) {
     return failed;
 }
 
-// Returns true if the service has tried every entry of a task. Then the failures are final.
+// Returns true if the service has tried every file and folder of a task, even if some failed.
 bool wasWorkedThrough(const QJsonObject& data) {
     const QJsonObject counts = QJsonDocument::fromJson(data["extraData"].toString().toUtf8()).object();
     return counts.contains("consumedProcess") && counts.contains("totalProcess") &&
            counts["consumedProcess"].toInt() == counts["totalProcess"].toInt();
 }
 
-// Gets only one try: if only the answer was lost, another one would create a second file. Before MountUpload tries
-// again, it searches for the file.
+// Gets only one try: if just the answer was lost, a second try would create the file twice. So MountUpload searches for
+// the file before it sends this request again.
 const Request CreateFile =
     Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create").needsData().translate(pds::translateRefusedUpload);
 

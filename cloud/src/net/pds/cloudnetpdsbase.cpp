@@ -87,8 +87,8 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
 }
 
 void CloudNetPDSBase::fillHttpHeadPDS(Headers& headers, RequestType type, bool withAuthorization) {
-    // Transfers come here without authorization. Several threads may use this client for them at the same time, so
-    // refreshAccount() must not change it then.
+    // Several threads may transfer files with this client at the same time. They call this function without
+    // authorization, so that refreshAccount() doesn't change the client meanwhile.
     if (withAuthorization) refreshAccount();
     const Headers base = pds::baseHeaders(m_accountData.belongsPlatform);
     for (auto it = base.begin(); it != base.end(); ++it) headers[it.key()] = it.value();

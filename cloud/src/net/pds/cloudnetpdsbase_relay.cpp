@@ -44,8 +44,8 @@ void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const 
 qint64 CloudNetPDSBase::relay(const Request& type, net::PageRelay& page, QString& answer, bool forAlbum) {
     addPageHeaders(page, forAlbum);
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    // Pages always write the addresses of the production service. In a test environment, requests to the three below go
-    // to this client's address instead.
+    // Pages always write addresses of the production service. In a test environment, replace them by this client's
+    // address.
     if (config.environment != 0) page.redirect({config.pdsUrl, config.groupUrl, config.albumUrl}, endpoint(type));
     page.withHead(page.isGet());
     return NetClient::relay(type, page, answer);

@@ -13,7 +13,8 @@
 #include "uploadrequests.h"
 
 constexpr int GroupExpireSeconds = 86400;
-constexpr qint64 NothingToCreate = 1000;  // no file can be sent. The service's own code 1000 means an invalid login
+// What uploadBatchCreateFiles() returns if it can't send any file. From the service, 1000 means an invalid login.
+constexpr qint64 NothingToCreate = 1000;
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
 
@@ -241,7 +242,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
             entry.file->error = result;
         (result == net::Success ? created : failed).append(entry.file);
     }
-    for (const FilePtr& node : qAsConst(files)) {  // sent now holds only files that the answer doesn't mention
+    for (const FilePtr& node : qAsConst(files)) {  // `sent` now holds only files that the answer doesn't mention
         if (node && sent.value(node->getlsid()).file == node) failed.append(sent.take(node->getlsid()).file);
     }
     return net::Success;
@@ -262,7 +263,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
     Call call = inSafeBox(inBatch(callForMany(requests)), businessType == SafeBoxSpace);
-    if (isSharedSpace(businessType)) call.to(groupRoute());  // with the same headers as for the personal disk
+    if (isSharedSpace(businessType)) call.to(groupRoute());  // keeps all headers, unlike other requests to this route
     Reply reply;
     const qint64 code = send(BatchComplete, call, reply);
     if (code != net::Success) return code;

@@ -98,7 +98,7 @@ void addPhotoFacts(const QString& path, QJsonObject& item, bool (*normalise)(QSt
     if (normalise(taken)) item["shottime"] = taken;
 }
 
-// The service's number for the source or destination of a task: "1" is a family, "3" any other space.
+// The number of a source or target space in createAsyncTaks(): "1" is a family, "3" any other space.
 QString batchSide(int space) { return isFamilySpace(space) ? QStringLiteral("1") : QStringLiteral("3"); }
 
 // Reads the answer's list of copied files or folders: the originals' ids into done, the copies' ids into made. Stops at

@@ -39,8 +39,7 @@ QJsonObject pageInfo(int page, int size) { return {{"pageNum", page}, {"pageSize
 // Some answers write this number as text.
 int totalCount(const Reply& reply) { return int(spaces::number(reply.json["totalCount"])); }
 
-// The host's type 4, files of all types, is 0 at the service. If the host's type is 0, it has chosen none, and none is
-// sent.
+// For the host, 4 means files of all types, and 0 that no type was chosen. For the service, 0 means all types.
 void addContentType(QJsonObject& body, int type) {
     constexpr int Everything = 4;
     if (type != 0) body["contentType"] = type == Everything ? 0 : type;
@@ -253,7 +252,7 @@ bool CloudFamilyNet::isListedInAlbums(const QString& fileName) {
 }
 
 qint64 CloudFamilyNet::queryAlbum(const CloudContentReqBase& request, FileList& nodes, int& total) {
-    // The host's sort orders 5 and 6 are 4 and 5 at the service, which has one order less.
+    // The host's sort orders 5 and 6 have the numbers 4 and 5 at the service.
     const int sort = request.contentSortType;
     QJsonObject body = accountBlock();
     body["isSumnum"] = 1;

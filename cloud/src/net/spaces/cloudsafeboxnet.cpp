@@ -37,9 +37,8 @@ const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
 
-// Reads the state of a task into info. result receives the service's code for the task. If this code only says that
-// some files or folders failed, result receives the first exact reason instead. Returns false if the answer names no
-// task.
+// Reads into info how far a task at the service is. result receives the task's code, or the first exact reason if this
+// code only says that some files or folders failed. Returns false if the answer names no task.
 bool readTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result) {
     QStringList reasons;
     const bool isTold = classic::readBatchTask(answer, info, result, reasons);
@@ -88,7 +87,7 @@ QString CloudSafeBoxNet::encryptedPassword(const QString& password, int, QString
 
 NetClient::Headers CloudSafeBoxNet::standardHeaders(const Request& type) {
     Headers headers = SpaceNet::standardHeaders(type);
-    if (qstrcmp(type.path, SafeBoxPath) != 0) return headers;  // the session is only for the safe box's own service
+    if (qstrcmp(type.path, SafeBoxPath) != 0) return headers;  // other interfaces don't get the session
     if (m_accountData.safeBoxSessionId.isEmpty()) {
         CLOUD_LOG(level::critical) << " " << type.name << " sessionId is empty account = "
                                    << AccountDesensitization(m_accountData.userName);

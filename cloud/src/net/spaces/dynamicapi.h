@@ -1,6 +1,6 @@
 #pragma once
-// A newer API for groups, at the account's "group" route. It answers {"success":true,"data":{}}. After a failure,
-// "code" has the reason.
+// Requests for groups by an API that is newer than the classic one, at the account's "group" route. It answers
+// {"success":true,"data":{}}. After a failure, "code" has the reason.
 #include "net/netclient.h"
 
 namespace dynamicapi {

@@ -8,9 +8,9 @@ namespace family {
 enum Kind { Albums = 111, Album = 112, Music = 113, MusicFile = 300, AlbumFile = 110 };
 
 struct CatalogKind {
-    int catalogType;       // the service's number for this kind in most requests
-    int operationType;     // the number in requests that copy files or start a task
-    const char* rootPath;  // the path of the fixed folder that holds this kind, or empty
+    int catalogType;       // the service's number, as "catalogType" in requests
+    int operationType;     // its other number, for requests that copy files or start a task
+    const char* rootPath;  // the path of the service's folder for such files, or empty
 };
 const CatalogKind& catalogKind(int kind);
 

@@ -57,13 +57,13 @@ public:
     bool isDownloadQueueEmpty() const { return m_downloads.size() == 0; }
     FilePtr waiting(const QString& key) const;         // null if the task doesn't wait
     static void logFailed(const CloudFileBase& task);  // logs that a key was taken, but its task can't begin
-    // Returns the first file and up to most - 1 similar small files from the line. So one request to the service is
-    // enough for all of them.
+    // Returns `first` and up to most - 1 small files from the line, so that one request to the service is enough for
+    // all of them.
     QVector<FilePtr> takeAlong(Direction direction, const FilePtr& first, int most,
                                bool (*isMeant)(const CloudFileBase&));
-    // Puts files in front of the line. takeAlong() leaves them out, so that they are transferred one by one.
+    // Puts files in front of the line, to be transferred one by one: takeAlong() leaves them out.
     void goOnApart(Direction direction, const QVector<FilePtr>& tasks);
-    bool goesApart(const QString& key);  // true if goOnApart() has put this key into the line; forgets that
+    bool goesApart(const QString& key);  // only the first call after goOnApart() returns true
 
     // ---- queues of folders ----
     void pushNonUpDownTask(const QString& key);
@@ -87,18 +87,18 @@ public:
     bool isUploading(const QString& key) const;    // in the line, in work or parked
     bool isDownloading(const QString& key) const;  // only in the line: false for a running download
 
-    // ---- everything at once ----
+    // ---- all tasks at once ----
     bool clearUploadPools();    // empties the line of uploads
     bool clearDownloadPools();  // empties the line of downloads
     void clearFolderQueues();   // the queues of folders and scans
-    // There is nothing to cancel: files wait in the lines until a worker begins with them.
+    // These two do nothing: files wait only in the lines, which the functions above empty.
     int cancelAllUpWaitingTasks() { return 0; }
     int cancelAllDownWaitingTasks() { return 0; }
     bool hasOtherUploadActivity(const QString& key) const;
     bool hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
     bool stopAllPools();  // for the end of the process or the façade; false: a worker still runs
-    // Waits until no worker is busy. After a task's end a worker still writes rows and tells the host. The limit counts
-    // for each pool. False: time is up.
+    // Waits until no worker is busy, not even with the rows of ended tasks or with telling the host. Waits up to
+    // `limit` for each pool. Returns false if this wasn't enough.
     bool awaitPools(std::chrono::milliseconds limit);
 
     // ---- gates: true means shut ----
@@ -127,7 +127,7 @@ public:
     void finishScan(const QString& key);
     void removeScanTasks(const QStringList& keys) { m_scanQueue.remove(keys); }
 
-    // ---- parked uploads: they wait for their folder ----
+    // ---- parked uploads ----
     void enqueueWaitDir(const QString& key);
     QStringList waitDirChildren(const QString& parentKey) const;
     void releaseWaitDir(const QString& key);
@@ -135,7 +135,7 @@ public:
     bool isWaitingForDir(const QString& key) const;
 
     // ---- counts: of small files if `fast` is true, or else of large ones ----
-    // The numbers of waiting files are always 0, because files wait in the lines and not in these pools.
+    // Files that wait in the lines aren't counted here, so the numbers of waiting files are always 0.
     int uploadPoolSize(bool fast) const { return of(fast, m_uploads.places()); }
     int downloadPoolSize(bool fast) const { return of(fast, m_downloads.places()); }
     int uploadPoolWaiting(bool) const { return 0; }
@@ -186,7 +186,7 @@ public:
     // ---- small downloads whose bytes have all arrived ----
     void scheduleDownloadEnd(const ArrivalPtr& arrival);
 
-    void queueReady(const TaskQueues::Ready& ready);  // keys of tasks that the book has made ready
+    void queueReady(const TaskQueues::Ready& ready);  // queues tasks that the book has made ready
 
     // Connects this manager to the ports TaskQueues and DownloadQueues when the library loads.
     static void installPorts();
@@ -205,10 +205,10 @@ private:
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(Arrivals all);  // ends these tasks, and all others whose files have got their final names
-    // Lets the tasks of arrived files wait again, because files get no final names after the pools have stopped. Called
-    // again for each file that arrives later, for example in the classic tree.
+    // After the pools have stopped, arrived files get no final names any more. So this lets their tasks wait again. It
+    // is also called for each file that arrives even later, for example in the classic tree.
     void returnArrivals();
-    // Visits each pool before the pools that it gives work to. False: one of the visits has returned false.
+    // Calls `visit` for each pool, first for those that give work to others. Returns false if one of the calls did.
     template <class Visit>
     bool visitPools(Visit visit);
 

@@ -1,6 +1,6 @@
 #pragma once
-// These functions send the host notices when a transfer has ended. A hook of the host may take long, and another user
-// may log in meanwhile. So there are no notices about tasks of a user who has left.
+// These functions send the host notices when a transfer has ended. They send none about a task of an earlier user:
+// another user may have logged in since the transfer ended.
 #include "base/records/cloudfile.h"
 
 // These two tell the host about the end of a transfer if the file is large, or if the network was lost.
@@ -8,7 +8,6 @@ void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& l
 void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code);
 // Tells the host how the transfer of a file above 500 MB has ended. Ignores smaller files.
 void tellOfLargeFile(const CloudFileBase& task, const QString& path, const QString& name, qint64 size, qint64 code);
-// Tells the host that this folder couldn't be made or scanned.
 void tellFailedFolder(const CloudFileBasePtr& task, qint64 code);
 // Asks the host to open a downloaded file, if the user is waiting for that.
 void openArrived(CloudFile& file);

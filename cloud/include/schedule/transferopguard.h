@@ -13,9 +13,8 @@
 class CLOUD_API TransferOpGuard {
 public:
     static TransferOpGuard& instance();
-    bool tryEnter(const QString& key) {
-        return m_keys->insert(key.toStdString()).second;
-    }  // false: another command works on this task
+    // Returns false if another command works on this task.
+    bool tryEnter(const QString& key) { return m_keys->insert(key.toStdString()).second; }
     void leave(const QString& key) { m_keys->erase(key.toStdString()); }
 
 private:

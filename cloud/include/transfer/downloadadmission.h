@@ -2,8 +2,9 @@
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
 // At first, one file of at least limits::SmallestSlicedDownload may be downloaded. If the disk keeps up, a second and a
-// third one may join it; if it is overloaded, only one may run. Smaller files usually have a higher limit. The
-// downloads to all hard disks are counted together. The user's own limit comes from transfer/downloadqueues.h.
+// third one may join it; if it is overloaded, only one may run. Smaller files can usually begin until four or five
+// downloads run. The downloads to all hard disks are counted together. The user's own limit (transfer/downloadqueues.h)
+// may be lower.
 //
 // Downloads to solid-state disks never wait here. Network disks and unknown disks are treated as hard disks.
 #include <QSharedPointer>
@@ -78,7 +79,7 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFile
                                                   unsigned activeTotal);
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);
-// The same calculation for one disk's state at the time `now`.
+// Like adaptiveDownloadHddActiveLimit(), but the caller provides the disk's history and the time.
 DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure,
                                              qint64 activeWriteMs, qint64 evaluationStart, int diskBusyPercent,
                                              int diskNumber, unsigned baseLimit);

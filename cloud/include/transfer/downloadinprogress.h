@@ -46,13 +46,12 @@ public:
     // Sets the test that tells which local files this download may replace. Without a test it replaces none.
     //
     // To replace a file, the partial file usually exchanges names with it, and then the old file is deleted. If the
-    // process is killed in between, the old file keeps the partial file's name. For such a file, the test gets an empty
-    // path.
+    // process is killed in between, the next run finds the old file under the partial file's name. Then the test gets
+    // an empty path, because the old file's real path isn't known.
     using Replaceable = std::function<bool(const QString& path, const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
-    // Sets the test that returns true once the user has stopped the download for good. Then nothing of it may remain on
-    // the disk.
+    // Sets the test that returns true if the download was stopped, not only paused. Then its partial file is deleted.
     void setStopTest(std::function<bool()> test) { isGivenUp = std::move(test); }
 
     // Prepares the partial file for a download in slices: continues the file of an earlier run, or starts a new one.
@@ -68,9 +67,9 @@ public:
     QString path() const { return file.fileName(); }
     // Hashes the stream's bytes while they arrive, so that check() needn't read the file again.
     void read(qint64 offset, const FileBytes& bytes);
-    // Takes the whole content of a small file, if its size and hash are right. Returns a TransferResult::Code. write()
-    // writes the file later. So one thread can write many files: several threads would wait for each other, because the
-    // system lets only one at a time create files in a folder.
+    // Takes the whole content of a small file, if its size and hash are right. Returns a TransferResult::Code. Later,
+    // one thread can call write() for many files. Several threads wouldn't be faster, because the system lets only one
+    // at a time create files in a folder.
     int takeWhole(const QByteArray& content);
 
     // Compares the complete file's length with the source, and the hash if the source has one. This may take minutes,
@@ -82,8 +81,8 @@ public:
     void discard();
 
     // ---- for fileplace.h, which gives the file its final name ----
-    // After takeWhole(), writes the content to a file. Does nothing for other downloads. The file has no name yet if
-    // the file system allows that and both the wanted name and the partial file's name are free.
+    // Writes the content from takeWhole() to a file. Does nothing for other downloads. If possible, the file has no
+    // name until takeName() gives it the final one. Otherwise it gets the partial file's name.
     int write(const QString& wanted);
     int keepNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;
@@ -115,8 +114,8 @@ private:
     // The partial file. It stays open to keep its lock, and to notice if another file takes its path.
     QFile file;
     bool isSliced = false;  // True after prepareSlices(): the slices have rows
-    // True while the bytes of earlier runs are known to come from this source. If false, check() reads the whole file
-    // again for its hash, however large it is.
+    // True while the bytes of earlier runs are known to come from the version of the remote file that `source`
+    // describes. If false, check() reads the whole file again for its hash, however large it is.
     bool isVouchedFor = true;
     // True on a Windows share, where the file can't be locked: another program may have written to it.
     bool isUnlocked = false;

@@ -52,8 +52,8 @@ public:
     void startDownload(const QMap<QString, QString>& headers);  // replaces a Range header by its own
     void stopDownload() { requestStop(); }                      // the outcome is StopRequested
 
-    // Adds the downloader's own headers, among them the range to request, both ends included. The highest possible
-    // `end` stands for the end of the remote file.
+    // Adds the downloader's own headers. One of them requests the range start..end, both included. The largest quint64
+    // as `end` stands for the end of the remote file.
     void fillpartDownloadHttpHead(QMap<QString, QString>& headers, quint64 start, quint64 end, bool) const;
     QString setHeaderSocket(const QMap<QString, QString>& headers) const;  // returns the head of the request
 
@@ -74,8 +74,8 @@ public:
     bool isOnSSD() const { return onSSD; }
     QString getFilePath() const { return filePath; }
 
-    // Only the disk writer may call the following functions. It calls them on its own thread, and on the downloader's
-    // thread while a buffer is being queued.
+    // Only the disk writer may call the following functions: on its own thread, or on the downloader's thread while
+    // that queues a buffer.
     enum Written { OnDisk, Dropped, WriteFailed };
     bool prepareWrite(int pressure);  // returns false if the bytes needn't be written any more
     void onWritten(Written result, qint64 endOffset);

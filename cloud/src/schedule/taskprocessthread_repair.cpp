@@ -86,8 +86,8 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
     return row;
 }
 
-// If an earlier upload has made this folder, takes its id from that upload's deleted task. Otherwise a second folder
-// would be made, with a number in its name.
+// If an earlier upload has made this folder, takes the folder's id from the table of deleted tasks. Otherwise a second
+// folder would be made, with a number in its name.
 bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
     const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
     // Uploads to families and groups need the folder's path at the service, too. Without it they would wait for ever.
@@ -108,8 +108,8 @@ qint64 lossOf(const CloudFileBase& task) {
 
 }  // namespace
 
-// keys: parked tasks that wait for the same folder, which nobody makes. Has runBlockRepairPass() make it. If that is
-// impossible, the tasks fail.
+// keys: parked tasks that wait for the same folder, although no task will make it. Asks runBlockRepairPass() to make
+// the folder. If that is impossible, the waiting tasks fail.
 void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
     const FilePtr first = cache().at(keys.first());
     const qint64 code = first ? lossOf(*first) : qint64(task::Ok);
@@ -121,7 +121,7 @@ void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
 void TaskProcessThread::runBlockRepairPass() {
     for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        // Returning drops the remaining requests. While files wait for these folders, later passes find them again.
+        // This drops the remaining requests. A later pass makes them again if files still wait for these folders.
         if (isStopRequested() || queues().isClearUp()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
@@ -141,7 +141,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
     if (root->getsid().isEmpty()) {
         CLOUD_LOG(level::critical) << "skip block folder path, root sid empty| rootLsid=" << root->getlsid()
                                    << "| rootPath=" << rootPath << "| blockLocalPath=" << blockLocalPath;
-        return;  // when the top folder is made, its contents are queued
+        return;  // the top folder is made first, and then its contents are queued
     }
     QString path = rootPath;
     FolderPtr above = root;
@@ -161,7 +161,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
                                              root->getbusinessRootSid(), root->getlsid(), era)
                         .dynamicCast<CloudFolder>();
             if (level && recallFolder(level, above, root))
-                createCloudDirThenUpload(level);  // level has its id now: ends its task, queues its contents
+                createCloudDirThenUpload(level);  // the folder exists: ends its task, queues its contents
         }
         if (!level) {
             CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path

@@ -59,8 +59,8 @@ void TaskProcessThread::scanHandle() {
     qint64 code = task::codeOf([&] { return expandAndStore(folder, isUpload); });
     const bool isWhole = isComplete(code, isUpload);
     if (!isWhole && scan->isRevoked()) code = task::ScanBrokenOff;  // it was broken off, and hasn't failed
-    // If the scan has failed, endScan() also pauses the unfinished tasks in the folder, or lets them fail. If that came
-    // later, it could undo a new start by the user.
+    // If the scan has failed, endScan() also pauses what waits or runs in the folder, or lets it fail. A separate call
+    // for that could come too late, and undo a new start by the user.
     cache().book().endScan(scan, isWhole ? 0 : code);
     if (!isUpload && code != task::NothingToDownload) cache().updateDownloadStatus(folder);
     folder->recordTimestamp(QString(isUpload ? "uploadCreateDirEx" : "downloadDir") + (code == 0 ? "<af1>" : "<af2>"));

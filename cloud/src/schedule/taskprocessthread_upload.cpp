@@ -37,7 +37,7 @@ Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
     return platform >= 1 && platform <= 3 ? Api::Pds : Api::Classic;
 }
 
-// If the space is unknown, returns the code for an unknown group or family.
+// Replaces UnknownSpace by the code for an unknown group or family. Returns other codes as they are.
 qint64 namedBySpace(qint64 code, int space) {
     if (code == task::UnknownSpace && space == GroupSpace) return task::GroupUnknown;
     return code == task::UnknownSpace && space == FamilySpace ? qint64(task::FamilyUnknown) : code;

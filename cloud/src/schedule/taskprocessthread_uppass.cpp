@@ -16,8 +16,8 @@
 
 using Files = QVector<FilePtr>;
 
-// Returns whether one request can create this file and others. Only the personal disk and the safe box have such a
-// request.
+// Returns whether one request can create this file at the service together with others. Only the personal disk and the
+// safe box have such a request.
 bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && !file->getname().trimmed().isEmpty() &&
@@ -38,9 +38,9 @@ void TaskProcessThread::beginUpload(const QString& key) {
     }
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
-    // Only a few threads at a time may create files together. Otherwise too many files would get an address, and some
-    // addresses would expire before their file is sent. If this file is the only one, it goes back to the line, to be
-    // sent as a single file. Then it doesn't count for this limit.
+    // Only a few threads at a time may create files together (Turns::Places::gathering). Otherwise too many files would
+    // get an address, and some addresses would expire before their file is sent. If no other file was found, this one
+    // goes back to the line, to be sent alone. Then it needs none of these few places.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }

@@ -21,8 +21,8 @@ TaskQueueManager::TaskQueueManager()
       m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
                   [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
-    // Without a façade, nobody else would end the pools. With a façade, its loops must end first. But it may register
-    // its steps after this constructor. So the step that waits for the pools is registered only when the process ends.
+    // These steps end the pools even if there is no façade. If there is one, its loops must end before the pools, but
+    // it may register its steps later. So the step that waits for the pools is registered only when the process ends.
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         const auto hasEnded = [] { return instance()->stopAllPools(); };
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {
@@ -94,7 +94,7 @@ bool TaskQueueManager::isUploading(const QString& key) const {
 }
 bool TaskQueueManager::isDownloading(const QString& key) const { return m_downloads.contains(key); }
 
-// ---- everything at once ----
+// ---- all tasks at once ----
 
 bool TaskQueueManager::clearUploadPools() {
     UploadingTaskCache::instance()->clear();
@@ -157,14 +157,14 @@ void TaskQueueManager::addScanTask(const QString& key) {
 }
 bool TaskQueueManager::tryBeginScan(const QString& key) {
     if (book().beginScan(key)) return true;
-    if (book().scanOf(key)) book().askScan(key);  // another scan follows the one under way
+    if (book().scanOf(key)) book().askScan(key);  // scans again after the scan that is running
     return false;
 }
 void TaskQueueManager::finishScan(const QString& key) {
     if (const TaskScanPtr scan = book().scanOf(key)) book().endScan(scan, task::Ok);
 }
 
-// ---- tasks that wait for the folder above them ----
+// ---- parked uploads ----
 
 void TaskQueueManager::enqueueWaitDir(const QString& key) {
     book().park(key);

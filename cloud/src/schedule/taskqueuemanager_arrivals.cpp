@@ -113,8 +113,8 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     }
 }
 
-// Gives the files their final names. If isRepeated is true, returns files whose names are blocked, because these may be
-// free in a moment. Otherwise the tasks of such files fail.
+// Gives the files their final names. That may fail for a moment, for example while another program has locked the file
+// to be replaced. If isRepeated is true, returns such files, to be tried again. Otherwise their tasks fail.
 Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) {
     QVector<CheckedFile> files;
     for (const ArrivalPtr& arrival : arrivals) files.append({arrival->file.get(), arrival->finalPath});

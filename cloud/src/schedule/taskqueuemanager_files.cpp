@@ -79,6 +79,6 @@ bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool) 
 void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool) {
     if (!task)
         CLOUD_LOG(level::critical) << "skip null download schedule";
-    else if (!isClearDown())  // when the gate opens, the book queues it again
+    else if (!isClearDown())  // otherwise the book queues it when the gate opens
         goOnApart(Direction::Down, {task});
 }

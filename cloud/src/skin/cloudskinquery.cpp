@@ -88,8 +88,8 @@ bool activate(const QStringList& ids) {
     return together.commit();
 }
 
-// Returns true if the stored skin must be updated from the service's offer. As long as its pack isn't downloaded, a new
-// address for the pack is a change, too: the old address may have expired. An offer with isZipComplete has no pack.
+// Returns true if the stored skin must be updated from the offer. If the stored skin's pack isn't downloaded yet, a new
+// address is a reason, too: the old one may have expired. An offer without a pack has isZipComplete.
 bool hasChanged(const ChangeSkinInfo& known, const ChangeSkinInfo& offer) {
     const bool isNewPack = known.skinUrl != offer.skinUrl || known.skinMd5 != offer.skinMd5;
     const bool isFirstPack = known.skinUrl.isEmpty() && !offer.skinUrl.isEmpty();
@@ -233,8 +233,8 @@ qint64 CloudSkinQuery::getSkinList(QVector<ChangeSkinInfo>& skins) {
 }
 
 qint64 CloudSkinQuery::setH5Status(const QString& skinId, int) {
-    // During this transaction, applyGreyStatus() has to wait. So if grey mode begins now, the grey skin replaces the
-    // user's choice, and not the reverse.
+    // applyGreyStatus() has to wait until this transaction ends. Otherwise, if grey mode begins now, the user's choice
+    // could replace the grey skin.
     DbTransaction together(db());
     if (isGrey()) return GreyMode;
     const Skins skins = allSkins();
@@ -253,7 +253,7 @@ qint64 CloudSkinQuery::downloadSkinPack(const QString& url, const QString& path)
     return download(url, path, AnySize);
 }
 
-// ---- the daily cycle ----
+// ---- init(), which runs once a day ----
 
 void CloudSkinQuery::init() {
     Skins offers;  // used even if querySkins() fails: an answer with an error code can have skins, too

@@ -135,8 +135,8 @@ QString CFileUploadPreHandler::normalizeSyncPath(QString path) {
     return path;
 }
 
-// The host calls this function with its result, and the task index from the request. The account isn't taken from the
-// result: DownloadCloudFile() needs that of the request, to notice another login.
+// The host calls this function when it has fetched the file's content, or has failed. The account of the request is
+// kept, because DownloadCloudFile() needs it to notice another login.
 void CFileUploadPreHandler::notifyCloudFileDownloaded(const CloudFileDownloadedResult& result) {
     std::lock_guard<std::mutex> lock(waits().mutex);
     const auto asked = waits().results.find(result.taskIndex);

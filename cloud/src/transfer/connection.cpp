@@ -8,8 +8,8 @@
 
 namespace {
 constexpr qint64 clearTextSize = 64 * 1024;  // fits into the processor's cache
-// TLS may already have read this much of an incomplete record. These bytes are no longer in the socket, so
-// setWakeSize() subtracts them.
+// TLS may already have taken up to this many bytes of an incomplete TLS record out of the socket. So setWakeSize() lets
+// the socket wake us that many bytes earlier.
 constexpr qint64 recordRest = 17 * 1024;
 
 QAbstractSocket::SocketError socketError(int systemError) {
@@ -103,7 +103,7 @@ qint64 Connection::read(char* data, qint64 size) {
                                          : failBySystem();
     }
     qint64 done = 0;
-    while (done < size) {  // SSL_read() returns one record at most
+    while (done < size) {  // SSL_read() returns one TLS record at most
         ERR_clear_error();
         const int count = SSL_read(ssl.get(), data + done, int(std::min<qint64>(size - done, 1 << 30)));
         if (count <= 0) {

@@ -18,7 +18,7 @@ struct Origin {
     bool isSecure = false;
     QNetworkProxy proxy{QNetworkProxy::NoProxy};
 
-    QString key() const;  // equal if one connection can replace the other
+    QString key() const;  // origins with the same key can use the same connection
 };
 
 class Connection {

@@ -28,8 +28,8 @@ Connector::Connector(const Origin& origin) : origin(origin) {
     });
 }
 
-// Looking up a name may start a Qt thread, which opens files. If that fails, Qt ends the process. So this function
-// first checks that the process can open more files.
+// Looking up a server's name may start a Qt thread, which opens files. If that fails, Qt ends the process. So this
+// function first checks that the process can open more files.
 void Connector::start() {
     if (!hasFreeFiles()) return fail(QAbstractSocket::SocketResourceError, "too many open files");
     tcp.connectToHost(origin.host, origin.port);

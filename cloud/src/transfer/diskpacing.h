@@ -2,7 +2,7 @@
 // Tells how slow a hard disk is, judged by the time of its writes, and how long the disk writer has to pause for other
 // programs.
 //
-// The length of the queue doesn't count. A queue is also full when the network is faster than the disk writer. If the
+// The length of the write queue doesn't count: it is also full when the network is faster than the disk writer. If the
 // writer paused for that, the queue would stay full and cause more pauses.
 #include <QtGlobal>
 
@@ -15,7 +15,7 @@ struct Slowness {
 };
 
 Slowness afterBatch(qint64 costMs);
-int whileWriting(qint64 batchAgeMs);  // returns the pressure
+int whileWriting(qint64 batchAgeMs);  // pressure while a batch is being written
 
 qint64 batchBytes(int pressure);          // maximum size of one batch
 qint64 leastSleepMs(int pressure);        // shortest pause after a batch, even after a fast one

@@ -58,7 +58,6 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
     return state.protectionActive;
 }
 
-// Describes a decision for log lines.
 QString describe(const DownloadHddAdmission& a) {
     const bool hasSample = a.diskBusyPercent >= 0;
     QString text;
@@ -224,10 +223,10 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
     result.diskBusyHighMs = adaptive.diskBusyHighMs;
     result.limitReason = adaptive.reason;
 
-    // If the disk's limit isn't below the user's, there is nothing to check: the queue of downloads already keeps to
-    // the user's limit.
     result.baseLimit = adaptive.limit < base;
     result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
+    // If the disk isn't overloaded, a limit that isn't below the user's needs no check: the queue already keeps to the
+    // user's limit.
     if (!result.throttleAll && !result.baseLimit) return result;
     result.limit = adaptive.limit;
     result.active = result.throttleAll ? activeTotal : activeLimited;

@@ -29,7 +29,6 @@ QByteArray noteOf(const DownloadSource& source) {
 
 QString folderOf(const QString& path) { return path.left(path.lastIndexOf('/') + 1); }
 
-// Returns the algorithm of the source's hash, or nothing if we don't know it.
 std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource& source) {
     const QString name = source.contentHashAlgorithm.toLower();
     if (name == "sha256") return QCryptographicHash::Sha256;
@@ -69,8 +68,8 @@ DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString
     : sid(sid),
       lsid(lsid),
       source(source),
-      // Copies the characters instead of sharing them. Another thread may close the file, and the thread sanitizer
-      // doesn't understand how Qt counts the users of a shared text.
+      // Copies the characters instead of sharing the caller's text. Another thread may destroy this object, and the
+      // thread sanitizer would report a race, because it doesn't understand how Qt counts the users of a text.
       partialPath(partialPath.constData(), partialPath.size()) {
     file.setFileName(this->partialPath);
 }
@@ -170,8 +169,8 @@ QByteArray DownloadInProgress::note() const {
     return (isSliced ? "slices of " + lsid.toUtf8() : QByteArray("stream")) + '\n' + noteOf(source);
 }
 
-// Returns true if the bytes of an earlier run can be used. The note tells whether they come from this source. There is
-// no note if the file system can't keep one, or if an older version of the library created the file. Then only the hash
+// Returns true if the bytes of an earlier run can be used. The note tells which remote file they come from. There is no
+// note if the file system can't keep one, or if an older version of the library created the file. Then only the hash
 // can tell, so check() compares it, however large the file is.
 bool DownloadInProgress::mayResume() {
     const QByteArray found = readNote(file, sourceNote);
@@ -188,8 +187,8 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
     const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
     QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     if (slices.size() != rows.size()) return false;  // the rows divide the file differently
-    // After a loss of power, these may be old rows of a download that was begun again later. Then they count bytes that
-    // the new file doesn't have: it has gaps there. So a slice's progress ends at the first gap.
+    // After a loss of power, the rows may be older than the file, and count bytes from before it was emptied. The file
+    // has gaps there, so a slice's progress ends at the first gap.
     qint64 gap = 0;
     for (int index = 0; index < rows.size(); ++index) {
         SliceDownloadInfo& slice = slices[index];
@@ -227,7 +226,6 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
     return TransferResult::Success;
 }
 
-// Writes the content from takeWhole(), usually to a file without a name. Then takeName() gives it the final one.
 int DownloadInProgress::write(const QString& wanted) {
     if (!unwritten) return TransferResult::Success;
     const FileBytes bytes{unwritten->constData(), unwritten->size()};

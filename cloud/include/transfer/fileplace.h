@@ -12,8 +12,13 @@
 #include "transfer/downloadinprogress.h"
 
 struct FilePlace {
-    // A TransferResult::Code. MoveFailed: another program has locked the file to be replaced, or the disk refuses the
-    // new name.
+    // A TransferResult::Code. Failures:
+    // - MoveFailed: another program has locked the file to be replaced, or the disk refuses the new name. The partial
+    //   file is complete, so only this step has to be tried again.
+    // - DiskWriteFailed: everything has to be downloaded again.
+    // - StopRequested: the user has stopped the download, and the partial file was deleted.
+    // - Failed: the partial file is no longer in its place.
+    // - FileInUse, NoRoomForFile: the content was in memory (DownloadInProgress::takeWhole()) and can't be written.
     int code;
     QString path;  // the final path after a success
     // The stamp of the file at `path`. If somebody has changed a downloaded file while it got its name, this is the
@@ -22,12 +27,7 @@ struct FilePlace {
     bool wasThere = false;  // True: a file with the same content was there already, and was kept
 };
 
-// A download that has passed DownloadInProgress::check(), and the path that it should get. Codes of a failure:
-// - MoveFailed: the partial file is complete, so only this step has to be tried again.
-// - DiskWriteFailed: everything has to be downloaded again.
-// - StopRequested: the user has stopped the download, and the partial file was deleted.
-// - Failed: the partial file is no longer in its place.
-// - FileInUse, NoRoomForFile: the content was still in memory (DownloadInProgress::takeWhole()) and can't be written.
+// A download that has passed DownloadInProgress::check(), and the path that it should get.
 struct CheckedFile {
     DownloadInProgress* file;
     QString wanted;

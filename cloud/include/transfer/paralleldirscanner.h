@@ -13,7 +13,7 @@
 
 struct ScanOptions {
     std::shared_ptr<ThreadPool> pool;       // if empty, the scan creates its own
-    std::function<void(CXFileInfo)> visit;  // called from several threads
+    std::function<void(CXFileInfo)> visit;  // called for each file and folder, from several threads
     // Called before each entry, from several threads. If it returns true, the scan leaves the entry out, and usually
     // also the rest of its folder.
     std::function<bool(CXFileInfo)> stop;
@@ -30,7 +30,7 @@ struct ScanOptions {
 
 class CLOUD_API ParallelDirScanner {
 public:
-    // Returns 0 when everything has been visited. With a pool of the caller it may return earlier, while the pool still
+    // Returns 0 when everything has been visited. If options.pool is set, it may return earlier, while the pool still
     // works. Returns -1 if checkRoot is set and stop() refuses the root folder.
     static int scan(const QString& root, ScanOptions options);
     static int scan(const std::string& root, ScanOptions options);

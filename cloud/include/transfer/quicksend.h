@@ -14,7 +14,7 @@
 #include "base/api.h"
 
 constexpr qint64 largestQuickSend = 256 * 1024;
-constexpr qint64 largestSentAhead = 32 * 1024;  // up to this size, quickSendAhead() is worth it
+constexpr qint64 largestSentAhead = 32 * 1024;  // the largest file that is worth sending by quickSendAhead()
 
 // Sends the file with PUT. goesOn() is called several times a second; false ends the upload.
 CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn);
@@ -25,9 +25,9 @@ CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, c
 // Sends several small files at the same time on this thread, before their normal uploads run. Otherwise each would need
 // a thread that mostly waits.
 //
-// tellEnd() is called once for each file, as soon as its result is known. If isTaken is true, tellEnd() can run the
-// file's normal upload on this thread, for the steps after the sending. quickSend() then returns true without sending
-// the bytes again, unless the local file has changed.
+// tellEnd() is called once for each file, as soon as its result is known. If isTaken is true, the server has the bytes.
+// Then tellEnd() can run the file's normal upload on this thread, for all other steps. Its quickSend() returns true
+// without sending the bytes again, unless the local file has changed.
 struct QuickFile {
     QString url, path;
     qint64 size;

@@ -38,7 +38,7 @@ public:
     int pendingSize() const;
     qint64 pendingBytes() const;
     unsigned maxSize() const { return capacity; }
-    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }  // if all buffers are full
+    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }  // most bytes in the queue
 
     // Both return 0 to 100. The backlog tells how full the queue is. The pressure tells how slow the disk has been
     // lately, measured by the time that its writes took.

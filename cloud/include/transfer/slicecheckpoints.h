@@ -12,8 +12,8 @@ class CLOUD_API SliceCheckpoints {
 public:
     virtual ~SliceCheckpoints() = default;
 
-    // Stores the state and the finished bytes of the slices. Returns false if that fails for one of them. Then none of
-    // a download's slices is stored, but usually all others of an upload.
+    // Stores the state and the finished bytes of the slices. Returns false if one of them can't be stored. For a
+    // download the others aren't stored either, for an upload they usually are.
     virtual bool flush(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool flush(const QVector<SliceUploadInfo>& slices) = 0;
 

@@ -41,7 +41,7 @@ public:
     void setCheckpointCallback(std::function<void(qint64)> callback) { m_checkpointCallback = std::move(callback); }
 
     int start();  // call it only once for each object
-    // Ends the run. The first call decides the result; but stop(Success) is no success if slices are unfinished.
+    // Ends the run with this result. Only the first call counts. Success becomes a failure if slices are unfinished.
     void stop(int code);
     void dispatchSlices();  // starts as many waiting slices as are allowed now
     void updateConcurrency(int n) override;
@@ -79,7 +79,7 @@ protected:
     virtual int confirm() = 0;
     virtual void stopping(int) {}
     virtual void end(int result) = 0;                        // called when no slice is running any more
-    virtual bool isDue(const Slice&) const { return true; }  // false: regular checkpoints leave this slice out
+    virtual bool isDue(const Slice&) const { return true; }  // false: this slice isn't worth a checkpoint yet
     virtual bool canLast() const { return true; }            // false: no checkpoints, as later runs can't use the bytes
     virtual int finishedPerCheckpoint() const = 0;
     // Makes sure that the written bytes are on the local disk, so that a checkpoint may count them. It may be called on
@@ -88,7 +88,6 @@ protected:
     virtual qint64 lastingBytes() const = 0;  // bytes that a later run needn't transfer again
     virtual void logPeak(int running, int allowed) const = 0;
 
-    // Helpers for the download and the upload.
     const QString& filePath() const { return m_filePath; }
     const Queue& queue() const { return m_queue; }
     template <class Change>
@@ -96,12 +95,12 @@ protected:
         QMutexLocker lock(&m_queue.mutex);
         change(m_queue.slices);
     }
-    // Handles a slice's result if it means the same for download and upload: a success, a stop or an expired address.
-    // Returns true if it leaves a failure to the caller.
+    // Handles a success, a stop and an expired address, which mean the same for download and upload. Returns true if
+    // the code is another failure, and the caller has to handle it.
     bool hasFailed(int code);
     int countSlices(SliceState state) const;
     int mostRunningSlices() const { return m_mostRunning; }
-    void pauseDispatch();  // starts no slices for a while, or until one succeeds
+    void pauseDispatch();  // starts no further slice for a while, or until a running one succeeds
     // Lets other files use the free connections for now. Call it before a callback that may take long.
     void endDispatch();
     // Makes the running slices stop at once. Without this call they continue to their end after stop().

@@ -14,7 +14,7 @@ CLOUD_API QVector<SliceDownloadInfo> planDownloadSlices(qint64 size, qint64 unit
                                                         const QString& lsid);
 
 // Corrects the progress of the slices for a local file of this length: bytes beyond its end can't be there. A slice
-// that has all its bytes becomes finished, every other one waits. progressBytes and progressExtra become 0.
+// that has all its bytes becomes finished, every other one waits.
 CLOUD_API void trustFileLength(QVector<SliceDownloadInfo>& slices, qint64 length);
 
 CLOUD_API void setDownloadAddresses(QVector<SliceDownloadInfo>& slices, const QString& url, const QString& cdnUrl);

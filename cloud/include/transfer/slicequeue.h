@@ -44,7 +44,7 @@ private:
     // Returns 0 if slices may be given out, or else the Claim that tells why not. The caller holds `mutex`.
     int refusal() const;
 
-    // Held while a slice is stored, so that its older state can't overwrite the newer one.
+    // Held by save(). Otherwise a thread that has read an older state of a slice could store it after the newer one.
     QMutex saving;
 };
 

@@ -38,7 +38,7 @@ public:
 
     // The time limits and pauses of exchanges. setTiming() changes them for exchanges that are created later.
     struct Timing {
-        int inactivityMs = 60000;  // time without any byte sent or received that ends an attempt
+        int inactivityMs = 60000;  // an attempt ends after this time without any byte sent or received
         int firstRetryMs = 2000;   // pause before the first retry; doubled for each further one
         int diskWaitMs = 180000;   // time limit for received data to reach the disk
     };
@@ -72,7 +72,6 @@ public Q_SLOTS:
     void onReadyRead();
     void onDisconnected();
     void onErrorOccurred(QAbstractSocket::SocketError error);
-    // Ends the attempt as timed out.
     void onTimeoutTimer();
 
 protected:
@@ -86,7 +85,7 @@ protected:
     struct FailureRules {
         int retries;
         std::vector<int> retryable;
-        std::map<int, int> reportedAs;  // codes that are reported as another code
+        std::map<int, int> reportedAs;  // the reported code, by the code of the failure
     };
 
     SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent);
@@ -106,8 +105,9 @@ protected:
     // Ends the attempt after a failed write. Reads first, because the server may have sent the reason before it closed
     // the connection.
     void closeAfterWriting();
-    void keepConnection() { isSpent = false; }  // call it if a successful exchange reads the whole answer
-    void finish(int result);                    // reports the outcome; only the first call counts
+    // Lets the next exchange use this connection. Only for exchanges that read the whole answer.
+    void keepConnection() { isSpent = false; }
+    void finish(int result);  // reports the outcome; only the first call counts
 
     Connection& connection() { return *link; }
     const AnswerHead& answer() const { return *head; }
@@ -122,7 +122,7 @@ private:
     // Download and upload implement the following functions in their own way. All of them are called on the exchange's
     // thread.
     //
-    // openLocalFile() is called before each attempt. A result other than 0 is the outcome of the exchange.
+    // openLocalFile() is called before each attempt. If it doesn't return 0, the exchange ends with this code.
     virtual int openLocalFile() = 0;
     virtual QByteArray makeRequest() = 0;
     // Called when the connection can take more bytes.
@@ -131,7 +131,7 @@ private:
     // called each time when more of the body has arrived.
     virtual void onHeader() = 0;
     virtual void receive() = 0;
-    // Called at the end of an attempt that had a connection. A result other than 0 is the outcome of the exchange.
+    // Called at the end of an attempt that had a connection. If it doesn't return 0, the exchange ends with this code.
     virtual int onAttemptEnded(End) { return TransferResult::Success; }
     virtual void complete() { finish(TransferResult::Success); }
     // Called before a retry. Returns true if it has changed to another address, which is then tried at once.

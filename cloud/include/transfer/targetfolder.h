@@ -11,11 +11,10 @@
 
 CLOUD_API bool takesSmallFiles(const QString& folder);
 
-// Creates a folder that the user has chosen for downloads. If a disk is mounted exactly there, this is remembered.
-// Without the disk only an empty folder is left at this path. Files downloaded into it would be hidden as soon as the
-// disk is mounted again. So isWithoutItsDisk() tells whether a remembered disk is missing.
-//
-// If the user chooses the folder again while the disk is missing, the disk is forgotten. Don't call
-// chooseForDownloads() for a file that is downloaded only to be opened: the user hasn't chosen its folder.
+// Creates a folder that the user has chosen for downloads, and remembers it if a disk is mounted exactly there. If the
+// user chooses it again while this disk is missing, downloads no longer need the disk. Don't call this for a file that
+// is downloaded only to be opened: the user hasn't chosen its folder.
 void chooseForDownloads(const QString& folder);
-bool isWithoutItsDisk(const QString& folder);  // also if the disk was mounted at a folder above
+// Returns true if a remembered disk is missing that was mounted at this folder or above it. Files downloaded there now
+// would be hidden as soon as the disk is mounted again.
+bool isWithoutItsDisk(const QString& folder);

@@ -1,10 +1,10 @@
 #pragma once
-// Calculates the finished bytes and the speed of a transfer, for its speed callback. Nothing here locks anything.
+// Calculates the finished bytes and the speed of a transfer, for its speed callback.
 #include "base/api.h"
 #include "transfer/slicequeue.h"
 
-// Returns the finished bytes of all slices together, but not more than `bound` if that is above 0. Unfinished slices
-// count with the bytes that they have. On any other thread than the coordinator's, the caller holds the queue's mutex.
+// Returns the finished bytes of all slices together, but not more than `bound` if that is above 0. On any other thread
+// than the coordinator's, the caller holds the queue's mutex.
 template <class Slice>
 qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     qint64 sum = 0;
@@ -15,7 +15,8 @@ qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     return sum;
 }
 
-// The mean number of bytes per sample. After three samples in a row without a byte it starts again from nothing.
+// The average speed of a transfer. Call addSample() once a second with the bytes transferred since the last call. After
+// three calls in a row without a byte, a new average begins.
 struct CLOUD_API TransferProgressState {
     qint64 total = 0;
     int samples = 0;

@@ -33,7 +33,7 @@ enum Code : int {
     NotFound = result::NotInCloud,
     SizeMismatch = 606,  // the service now has another file than when the download began
     HashMismatch = 617,
-    NoRoomForFile = result::NoRoomForFile,  // the local file of a download can't be created or get its length
+    NoRoomForFile = result::NoRoomForFile,  // a download's local file can't be created or extended
     DiskWriteFailed = result::DiskWriteFailed,
 };
 }

@@ -10,13 +10,13 @@
 
 class CLOUD_API UploaderManager : public SliceCoordinator<SliceUploadInfo> {
 public:
-    // The scheduler shares its connections among all files that use it.
+    // The scheduler decides how many parts are sent at a time, for all uploads that use it together.
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
                     bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 
-    // Sets a callback that writes addresses into some of the queue's parts. It is called again when few waiting parts
-    // have one. With force == true it first removes all old addresses, because they have expired. It returns 0, or the
-    // code that ends the run. It may take long.
+    // Sets a callback that gets addresses for the next parts and writes them into the queue. It is called when few
+    // waiting parts have an address left. With force == true it first removes all old addresses, because they have
+    // expired. It returns 0, or the code that ends the run. It may take long.
     void setFetchUrlCallback(std::function<qint64(bool force)> callback) { m_fetchUrlCallback = std::move(callback); }
     // For queues whose parts all have an address from the start: sets a callback that renews expired addresses.
     void setRefreshUrlCallback(std::function<qint64()> callback) { m_refreshUrlCallback = std::move(callback); }

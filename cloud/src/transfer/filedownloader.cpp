@@ -105,7 +105,7 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
     const QString range = isOpen && start == 0
                               ? QString()
                               : "bytes=" + QString::number(start) + "-" + (isOpen ? QString() : QString::number(end));
-    // Replaces a range that the headers already have, also as x-Range for old servers.
+    // If the caller has added a Range or x-Range header (for old servers), it gets this range, too.
     for (auto it = all.begin(); it != all.end(); ++it)
         if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
             it.key().compare("x-Range", Qt::CaseInsensitive) == 0)
@@ -127,7 +127,7 @@ void FileDownloader::onHeader() {
     const int status = answer().status();
     if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
     RangeMatch match = isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
-    // If the server ignores the range and sends the whole file, a download of the whole file begins again.
+    // If the server sends the whole file instead of the rest, a download that began at offset 0 begins again.
     const bool beginsAnew = match.size < 0 && status == 200 && !isRange && begin == 0;
     if (beginsAnew) match = matchRange(answer(), {});
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
@@ -153,8 +153,8 @@ void FileDownloader::onHeader() {
                                << "|responseTotal=" << totalSize;
     partSize = received + match.size;
     if (match.size == answer().bodySize()) keepConnection();
-    // A download to the end of the file cuts off older bytes behind `begin`. After an interruption they could be taken
-    // for new ones. The cut comes only now, when the answer is known to bring new bytes.
+    // Unless this is a range, cuts off older bytes behind `begin`: after an interruption they could be taken for new
+    // ones. The cut comes only now, when the answer is known to bring new bytes.
     const bool isCut = isRange || received > 0 || file->size() <= begin || file->cutTo(begin);
     if (!isCut || (match.size >= worthReserving && !file->reserve(begin + received, match.size))) {
         diskFailed = true;

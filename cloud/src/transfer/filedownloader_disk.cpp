@@ -1,4 +1,4 @@
-// The disk side of FileDownloader: writing the received bytes, counting references and reporting progress.
+// The disk side of FileDownloader: writes the received bytes, reports progress, and deletes the downloader after use.
 #include <QDir>
 #include <QMultiHash>
 #include <QMutex>

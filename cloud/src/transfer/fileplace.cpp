@@ -80,7 +80,7 @@ private:
     }
 
     // Replaces the old file, unless somebody has changed it since `old` was read. replaceFile() usually renames the old
-    // file before the test. That doesn't count as a change, because the comparison of stamps leaves out changedNs.
+    // file before this test, but its stamp stays equal.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&
@@ -101,8 +101,8 @@ private:
         return !m_digest.isEmpty() && digestOf(path) == m_digest && fileStamp(path) == there;
     }
 
-    // Returns the place of a file that has just got its final name, with its new stamp. If somebody has changed the
-    // file meanwhile, the place has the older stamp, so that the change is noticed later.
+    // Returns the place of a file that has just got its final name. If somebody has changed the file meanwhile, the
+    // stamp is the older one (see FilePlace::stamp).
     FilePlace take(const QString& path) {
         m_file.hasPlace();
         const FileStamp now = fileStamp(path);

@@ -48,8 +48,8 @@ void FileUploadTask::run() {
         onBytesWritten(bytes);
     });
 
-    // Normally the uploader ends by itself when no byte moves. If it doesn't, this timer first tells it to time out.
-    // If that doesn't help either, the task fails without waiting for the uploader.
+    // Normally the uploader ends its attempt by itself when no byte moves. If it doesn't, this timer ends the attempt.
+    // If still no byte moves after that, the task fails without waiting for the uploader.
     const qint64 patienceMs = 2 * qint64(SocketExchange::timing().inactivityMs);
     QTimer watchdog;
     connect(&watchdog, &QTimer::timeout, &loop, [&, nudged = false]() mutable {

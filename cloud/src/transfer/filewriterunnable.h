@@ -2,7 +2,7 @@
 // A buffer with received bytes and their place in the local file.
 //
 // FileDownloader reads from the connection directly into it and passes it on as a whole, so nothing is copied on the
-// way to the disk. While it is in the disk writer's queue, it holds a reference to its download.
+// way to the disk. While it is in the disk writer's queue, its FileDownloader isn't deleted.
 #include <algorithm>
 #include <memory>
 

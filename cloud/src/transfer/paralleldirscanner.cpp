@@ -33,7 +33,7 @@ void visitFolder(const QString& path, const Options& options) {
 }
 
 // Lists a folder, and queues jobs for what is in it. On old disks a name may contain bytes that aren't valid text. The
-// visitor gets the path with U+FFFD instead of them. No file has this path, so the visitor can report it as missing.
+// caller's function gets the path with U+FFFD instead of them. No file has this path, so it can be reported as missing.
 void walk(const QString& folder, const Options& options) {
     std::vector<DirectoryEntry> entries;
     if (!listUploadable(folder, entries, options->links)) {

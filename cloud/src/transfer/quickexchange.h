@@ -21,12 +21,12 @@ struct QuickExchange {
     std::optional<QByteArray> run() const;  // returns the answer's body, or nothing after a failure
 };
 
-// Runs several exchanges, at most atATime at the same time. make() is called when an exchange can begin; it returns
-// nothing to leave the exchange out. tellEnd() is called once for each exchange, as soon as its result is known. It
-// gets the answer's body, or nothing if the exchange has failed or was left out.
+// Runs several exchanges, at most atATime at the same time. make() returns the exchange that can begin now, or nothing
+// to leave it out. tellEnd() is called once for each exchange, as soon as its result is known. It gets the answer's
+// body, or nothing if the exchange has failed or was left out.
 //
-// After msToBegin milliseconds, or after the first failure, no further exchange begins, because the server may be slow.
-// The remaining ones count as failed at once.
+// After msToBegin milliseconds, or after the first failure, all exchanges that haven't begun are left out, because the
+// server may be slow.
 void exchangeTogether(int count, int atATime, int msToBegin,
                       const std::function<std::optional<QuickExchange>(int index)>& make,
                       const std::function<void(int index, const std::optional<QByteArray>& body)>& tellEnd);

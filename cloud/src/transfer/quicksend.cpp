@@ -17,7 +17,7 @@ namespace {
 constexpr int MsToBeginAhead = 100;
 constexpr int PatienceAheadMs = 5000;  // shorter than usual, because the next files wait for this thread
 
-// Returns nothing if the file can't be read or is too short.
+// Returns nothing if the file can't be read, or is shorter than file.size.
 std::optional<QuickExchange> requestFor(const char* method, const QuickFile& file, QMap<QString, QString> headers,
                                         int patienceMs) {
     constexpr qint64 mostToSay = 16 * 1024;

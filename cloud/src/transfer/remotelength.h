@@ -1,10 +1,10 @@
 #pragma once
-// RemoteLength makes sure that the slices of a download don't come from versions of the remote file with different
-// lengths. Each slice calls accepts() with the length that the server tells, before it writes a byte. The coordinator
-// does the same when the slice has ended.
+// RemoteLength makes sure that the remote file has the same length for all slices of a download. Each slice calls
+// accepts() with the length that the server tells, before it writes a byte. The coordinator does the same when the
+// slice has ended.
 //
-// A remote file that is shorter than planned is accepted only if the partial file has no bytes of an earlier run. If
-// the download is then interrupted, the next run begins at the first byte, because the remote file may be longer again.
+// The remote file may be shorter than planned, unless the partial file has bytes of an earlier run. If such a short
+// download is interrupted, the next run begins at the first byte, because the remote file may be longer again.
 //
 // Any thread may call any member.
 #include <QtGlobal>
@@ -12,8 +12,7 @@
 
 class RemoteLength {
 public:
-    // Call it before the first slice. If the partial file has bytes of an earlier run, only the planned length is
-    // accepted, otherwise also a shorter one.
+    // Call it before the first slice. hasEarlierBytes: the partial file has bytes of an earlier run.
     void plan(qint64 length, bool hasEarlierBytes) {
         planned = length;
         mustFit = hasEarlierBytes;

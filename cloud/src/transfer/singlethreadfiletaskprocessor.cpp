@@ -43,8 +43,8 @@ std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() { return lasting<
 
 using Write = std::unique_ptr<FileWriteRunnable>;
 
-// Ends a write: gives its buffer back and tells the download the result. A job has no buffer and no download, so it is
-// only deleted, unless its autoDelete() is false.
+// Ends an entry of the queue. If it is a buffer, gives it back and tells the download the result. If it is a QRunnable,
+// deletes that, unless its autoDelete() is false.
 void settle(Write write, FileDownloader::Written result) {
     if (QRunnable* const task = write->task) {
         if (task->autoDelete()) delete task;
@@ -106,8 +106,8 @@ void SingleThreadFileTaskProcessor::push(QRunnable* task) {
     push(std::move(write));
 }
 
-// Don't hold `mutex` when you call this. The download's stop test may wait for a lock, and the disk writer's thread
-// would then have to wait, too.
+// The caller must not hold `mutex`: the download's stop test may wait for another lock, and the disk writer's thread
+// would have to wait for `mutex` meanwhile.
 bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
     return write->task || !write->downloader->shouldStop();
 }
@@ -155,8 +155,8 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     }
     changed.wait(lock, [this] { return stopped || !queue.empty(); });
     const qint64 mostBytes = diskpacing::batchBytes(windowPressure());
-    // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if the queue has a
-    // job or the last bytes of a download.
+    // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if the queue has
+    // the last bytes of a download, or a QRunnable.
     changed.wait_for(lock, waitForMore, [&] {
         return stopped || queue.size() >= enoughForBatch || queuedBytes >= diskpacing::batchBytes(0) ||
                std::any_of(queue.begin(), queue.end(), [](const Write& write) { return write->isAwaited; });

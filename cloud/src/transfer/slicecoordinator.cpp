@@ -155,8 +155,8 @@ bool SliceCoordinator<Slice>::hasFailed(int code) {
     return false;
 }
 
-// Starts as many slices as it may, or ends the run if none is left. Call it after everything that the run may be
-// waiting for, such as the end of a slice or a pause. Otherwise the run could wait for ever.
+// Starts as many slices as are allowed now, or ends the run if no slice is left. Call it whenever a slice may be able
+// to start, for example after another one has ended. Otherwise the run could wait for ever.
 template <class Slice>
 void SliceCoordinator<Slice>::dispatchSlices() {
     if (!m_isRunning) return;
@@ -242,7 +242,7 @@ void SliceCoordinator<Slice>::renew() {
     if (m_idleRenewals > idleRenewalsAllowed) return stop(TransferResult::UrlExpired);
 
     const int code = renewAddresses();
-    if (m_stopped) return;  // stop() was called meanwhile
+    if (m_stopped) return;
     if (code != TransferResult::Success) return stop(code);
     if (isStopWanted()) return stop(TransferResult::StopRequested);
     m_renewalPending = false;
@@ -299,7 +299,8 @@ int SliceCoordinator<Slice>::unsavedFinishedSlices() const {
     return count;
 }
 
-// Stores a checkpoint. With Save::Changed a pool thread writes it, so that this thread can start further slices.
+// Save::All stores all slices before it returns. Save::Changed stores only new progress. It leaves that to a pool
+// thread, so that this thread can start further slices.
 template <class Slice>
 void SliceCoordinator<Slice>::save(Save what) {
     while (m_saveResult.valid()) {
@@ -349,7 +350,7 @@ void SliceCoordinator<Slice>::takeSaved() {
     if (m_checkpointCallback && canLast()) m_checkpointCallback(lastingBytes());
 }
 
-// Sets the records back to the last checkpoint. Some bytes written since then are lost, and nobody knows which.
+// Sets the records back to the last checkpoint, because the disk has lost bytes that were written since then.
 template <class Slice>
 void SliceCoordinator<Slice>::forgetUnsaved() {
     changeSlices([this](QVector<Slice>& slices) {

@@ -33,8 +33,8 @@ void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
         if (isComplete || isLast) return;
 
         const qint64 code = fetchRest(index, slice, speeds);
-        // A success means that all bytes have arrived, not that all were written. If the disk has refused some, the
-        // next pass of this loop gives the slice up.
+        // A request can succeed although the disk has refused some of its bytes. The slice fails then, because another
+        // request wouldn't help.
         hasArrived = code == TransferResult::Success;
         if (!hasArrived) noteFailure(index, code);
     }

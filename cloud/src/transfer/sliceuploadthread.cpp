@@ -6,8 +6,10 @@
 #include "transfer/transferresult.h"
 
 namespace {
-constexpr int failuresAllowed = 3;  // of one part at each address: first the CDN's, then the common one
-}
+// After this many failures at the CDN's address, a part is sent to the common one. There the failures from this number
+// on count against the whole transfer.
+constexpr int failuresAllowed = 3;
+}  // namespace
 
 SliceUploadThread::SliceUploadThread(const QString& localPath, const CloudNetUploadFilePDSRequest& request,
                                      QSharedPointer<CloudNetPDSBase> net, SliceUploadQueue* queue)

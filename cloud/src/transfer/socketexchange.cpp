@@ -141,7 +141,7 @@ void SocketExchange::notifyWhenWritable(bool wanted) {
 }
 
 void SocketExchange::continueSoon() {
-    if (!link->hasMoreInside()) return;  // the notifier reports bytes that are still in the socket
+    if (!link->hasMoreInside()) return;  // then the socket's notifier reports further bytes
     QMetaObject::invokeMethod(this, &SocketExchange::onReadyRead, Qt::QueuedConnection);
 }
 

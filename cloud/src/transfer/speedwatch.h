@@ -16,7 +16,7 @@ public:
     // done and total are in bytes, speed in bytes per second.
     bool isStalled(qint64 done, qint64 total, qint64 speed) {
         const bool isSettling = ++reports < settlingReports;
-        // A speed that is more than a fifth above the highest one is taken for a measuring error.
+        // After the first reports, a speed more than a fifth above the highest one is ignored as a measuring error.
         const bool isLikely = speed > highest && speed < highest + highest / 5;
         if (isSettling || isLikely) highest = speed;
         return sinceBegin.elapsed() >= patienceMs && speed < highest / 6 && done != total;

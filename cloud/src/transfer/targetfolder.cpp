@@ -15,7 +15,7 @@ static constexpr int rememberedMs = 1000;
 static constexpr int mostRemembered = 100;
 static constexpr quint64 spareMiB = 64;
 
-// This setting lists the chosen folders at which a disk was mounted.
+// This setting lists the download folders at which a disk was mounted (see chooseForDownloads()).
 static constexpr char disksKey[] = "DownloadDisks";
 
 // Returns the disks that were mounted at this path or above it, but aren't now. Each disk is named by the folder where

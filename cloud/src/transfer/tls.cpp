@@ -74,7 +74,7 @@ int SocketOutput::write(BIO* bio, const char* data, int size) {
 
 SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     const std::shared_ptr<SSL_CTX> context = tlsContext();
-    SslPointer ssl(context ? SSL_new(context.get()) : nullptr);  // holds a reference to the context
+    SslPointer ssl(context ? SSL_new(context.get()) : nullptr);  // keeps the context alive
     BIO* input = ssl ? BIO_new_socket(socket, BIO_NOCLOSE) : nullptr;
     BIO* out = input ? output.makeBio() : nullptr;
     if (!out) {

@@ -5,7 +5,7 @@
 
 #include "connection.h"
 
-QUrl transferUrl(const QString& address);  // without a scheme: http, or https if the port is 443
+QUrl transferUrl(const QString& address);  // adds a missing scheme: http, or https if the port is 443
 Origin originOf(const QUrl& target);       // the server, and the proxy on the way to it
 
 // These return the head of a request. `headers` replace the usual ones of the same name. A header with an empty value

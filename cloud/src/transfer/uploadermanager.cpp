@@ -59,7 +59,7 @@ int UploaderManager::checkFile(const SliceOutcome&) {
     return now == m_stamp ? TransferResult::Success : TransferResult::LocalFileChanged;
 }
 
-// Checks the local file at the end. If all parts were finished before this run, this is the run's only check.
+// Needed if an earlier run has finished all parts: then this run hasn't checked the local file yet.
 int UploaderManager::confirm() { return checkFile({}); }
 
 void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {

@@ -7,8 +7,8 @@
 #include "links/linkusers.h"
 #include "links/serviceipcmanager.h"
 
-// Sends the account's login to a companion, unless the user has changed to another account. The old account's last
-// transfers may still renew its login.
+// Sends the account's login to a companion. Does nothing if the user has changed to another account: the last transfers
+// of the old one may still have renewed its login.
 template <class Link>
 static void update(Link& link, const QString& account) {
     if (AccountManager::instance()->checkAccountNotChanged(account)) link.updateAccount(account);

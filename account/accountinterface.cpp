@@ -97,7 +97,6 @@ AccountData readRecord(const QJsonObject& data, const QString& loginName, const 
 
 }  // namespace
 
-// The result of a login and, after a success, the account's record.
 struct AccountInterface::Outcome {
     LoginResult result;
     AccountData record;
@@ -118,8 +117,7 @@ struct AccountInterface::Outcome {
     }
 };
 
-// Logins that the library repeats. For each account there is one request at a time, and other threads wait for its
-// result.
+// Threads that repeat the login of the same account share one request and its result.
 class AccountInterface::SharedLogins {
 public:
     Outcome run(const QString& account, const std::function<Outcome()>& login, const Test& isUseless) {
@@ -131,8 +129,8 @@ public:
             if (!underWay.outcome.valid()) logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
         }
         if (underWay.outcome.valid()) {
-            // This thread may be the one that is logging in: during a login, the host can be told of a refused token,
-            // and its hook may ask for the same login. The thread would wait for itself.
+            // A login also asks for the account's routes. If the service refuses the new token there, the same thread
+            // may come here again, and would wait for itself.
             if (underWay.thread == std::this_thread::get_id())
                 return Outcome::failure(AccountLogin::LoginFailed, "the account is being logged in");
             while (isUseless && underWay.outcome.wait_for(std::chrono::seconds(1)) != std::future_status::ready)

@@ -17,9 +17,8 @@ public:
     // Returns true if the account is logged in. `record` then has a valid token, and AccountManager knows the account.
     // If the login fails, `result` has the code and a text for the log, and `record` is unchanged.
     //
-    // With signsIn, the account becomes the current one. Without it, this only happens if `record` has a password and
-    // nobody is logged in. `isUseless` is called about once a second while the service is asked. If it returns true,
-    // the login is given up.
+    // The account becomes the current one if signsIn is set, or if `record` has a password and nobody is logged in.
+    // `isUseless` is called about once a second during the login. If it returns true, the login is given up.
     using Test = std::function<bool()>;
     static bool loginAccount(const QString& loginName, AccountLogin::LoginResult& result,
                              AccountLogin::AccountData& record, const QString& caller, bool signsIn = false,

@@ -13,7 +13,7 @@
 
 enum class LoginKind {
     SignIn,        // the user logs in: the account becomes the current one
-    WithPassword,  // with a password, but without signsIn: becomes the current account only if there is none
+    WithPassword,  // loginAccount() with a password, without signsIn: becomes the current account if there is none
     Repeated,      // by the library, with the remembered password; ignored if the account isn't known any more
 };
 
@@ -30,8 +30,7 @@ public:
     // Reads the login of an account, which is given by its name or by what the user typed to log in. Returns false and
     // leaves `record` as it is if the account has no login.
     bool getAccountInfo(const QString& account, AccountLogin::AccountData& record) const;
-    // Stores a new login. If the record has no routes, domain id or safe-box session, it gets those of the login before
-    // it.
+    // Stores a new login. Routes, domain id and safe-box session stay as they were if the record has none.
     void storeAccount(const AccountLogin::AccountData& record);
     // Ends the login. With `forget`, this is a logout: the account's password and other facts are deleted, too, and it
     // isn't the current account any more.
@@ -39,8 +38,8 @@ public:
     // Ends a login whose token the service has refused; a newer login isn't touched. Returns true only to the first
     // caller, so that the host is told once. During a logout, it always returns false.
     bool endLogin(const QString& account, quint64 loginId);
-    // After endLogin(), the library tries to log in again by itself. Call this if only the user can do that. Returns
-    // true only to the first caller, who then tells the host.
+    // Call this after endLogin() if only the user can log the account in again. Returns true only to the first caller,
+    // who then tells the host.
     bool takeExpiry(const QString& account);
     // Call beginLogout() before the request that logs the user out at the service, and endLogout() after it.
     // beginLogout() forgets the password, so the library can't log in again by itself. If the login expires before
@@ -75,7 +74,7 @@ public:
     // has no algorithm of its own, `name` stays as it is.
     void getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const;
 
-    // Sizes in MiB, but those of the mounted drive in bytes; -1 while unknown.
+    // In MiB, but for the mounted drive in bytes; -1 while unknown.
     struct DiskSizes {
         qint64 total = -1;
         qint64 free = -1;
@@ -116,15 +115,15 @@ private:
     // Numbers logins and logouts in the order in which they begin, and returns the number of a new login. So the last
     // one wins, even if the service answers an earlier one later.
     quint64 beginAction();
-    // Stores a login. Facts that it lacks are filled in from the account's login before it. `action` is the login's
-    // number from beginAction(). Returns false and stores nothing if the login is outdated, for example because the
-    // account has logged out since.
+    // Stores a login, and fills in what it lacks from the account's previous login. `action` is its number from
+    // beginAction(). Returns false and stores nothing if the login is outdated, for example because the account has
+    // logged out since.
     bool storeLogin(Known& login, LoginKind kind, quint64 action);
     bool isOutdated(const AccountLogin::AccountData& login, LoginKind kind, quint64 action) const;
     QString passwordOf(const QString& account) const;
     void forgetPassword(const QString& account, const QString& refused);
 
-    // These functions read and write a fact about the current account. `fact` points to the member for it.
+    // These functions read and write one member of the current account's entry in `accounts`.
     const Known& currentEntry() const;  // the caller holds `lock` while it uses the result
     template <class Fact>
     Fact current(Fact Known::*fact) const {
@@ -149,7 +148,7 @@ private:
         QWriteLocker locker(&lock);
         accounts[currentAccount].*disk.*size = value;
     }
-    QString nameOf(const QString& account) const;  // the account's key in `accounts`; the text itself if it is unknown
+    QString nameOf(const QString& account) const;  // finds the key in `accounts`, also by what the user typed
     static quint64 newLoginId();
     static void endLogin(AccountLogin::AccountData& record);
     static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);
@@ -159,7 +158,7 @@ private:
     QMap<QString, Known> accounts;  // by name; under the empty name: what is set while nobody is logged in
     quint64 latestAction = 0;
     quint64 signIn = 0;  // number of the login or setCurrentAccount() that chose the current account
-    // Number of each account's last logout, by name. A logout while nobody was logged in is stored under the empty
-    // name, and cancels all logins that had begun before it.
+    // When each account has last logged out, as a number from latestAction. A logout while nobody was logged in has the
+    // empty name, and cancels all logins that had begun before it.
     QMap<QString, quint64> logouts;
 };

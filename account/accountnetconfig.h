@@ -29,7 +29,7 @@ struct CLOUD_API NetConfigValues {
     // Addresses that are only used to test whether the service can be reached.
     QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;
     QString recycleBinPage, changePasswordPage, webHomePage;
-    QString customerServiceUrl, shareUrl;  // web pages there open with the user logged in
+    QString customerServiceUrl, shareUrl;  // web pages at these addresses open with the user logged in
     // More hosts to which pages may send requests with the user's login. They are separated by commas. ".example.com"
     // means every host below example.com.
     QString loginHosts;

@@ -6,8 +6,8 @@
 
 class AccountWatch {
 public:
-    // Watches the current account, or the named one. If the named one isn't current at the beginning, hasLeft() always
-    // returns false.
+    // Without an argument, watches the current account. If `account` isn't the current one at the beginning, hasLeft()
+    // always returns false.
     explicit AccountWatch(const QString& account = {})
         : m_account(account.isEmpty() ? AccountManager::instance()->getCurrentAccount() : account),
           m_wasCurrent(isCurrent()) {}

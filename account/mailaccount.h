@@ -1,6 +1,6 @@
 #pragma once
-// The accounts that have logged in on this machine, oldest first. They are kept in the settings. The id is the
-// service's number of the user. The host's pages name an account by it.
+// The accounts that have logged in on this machine, oldest first. They are kept in the settings. The host's pages name
+// an account by its id, which the service has given it.
 #include <QString>
 #include <QVector>
 

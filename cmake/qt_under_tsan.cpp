@@ -1,5 +1,5 @@
 // Tells the thread sanitizer what Qt's locks and threads do. Qt itself isn't built with the sanitizer, so the sanitizer
-// doesn't see Qt's mutexes. Without this file it would report all data that they guard as races.
+// doesn't see Qt's mutexes. Without this file it would report races on all data that they guard.
 //
 // Only linked into programs that are built with the thread sanitizer. Code outside Qt then calls the functions here
 // instead of Qt's. Each calls Qt's own function and tells the sanitizer what that does.
@@ -172,8 +172,8 @@ bool QThreadPool::waitForDone(int timeout) {
     return acquiredIf(qt(this, timeout), this);
 }
 
-// Here the destructor of `copy` releases the old text. Qt's own operator would do that inside Qt. There the sanitizer
-// doesn't see how Qt counts the users of a text, and would report a race with a thread that has used it before.
+// Qt's own operator releases the old text inside Qt, where the sanitizer doesn't see how Qt counts a text's users. It
+// would report a race with a thread that used the same text before. Here the destructor of `copy` releases the text.
 QString& QString::operator=(const QString& other) noexcept {
     QString copy(other);
     swap(copy);
@@ -231,8 +231,8 @@ extern "C" __attribute__((visibility("default"))) int close(int file) { return _
 // - Qt's counts of the users of a text or a proxy;
 // - the C library's lock for the time zone, which each look at the local time needs;
 // - how threads wait for each other when Qt scales a picture.
-// "called_from_lib" leaves out memory that Qt itself allocates, moves and frees. Qt uses such memory to pass signals
-// between threads.
+// With "called_from_lib" the sanitizer ignores memory that Qt itself allocates, moves and frees. Qt uses such memory to
+// pass signals between threads.
 extern "C" __attribute__((visibility("default")))  // otherwise the sanitizer doesn't find it
 const char*
 __tsan_default_suppressions() {

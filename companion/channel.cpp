@@ -1,6 +1,6 @@
-// Plays the library "ipcmodule.dll", by which the host exchanges messages with the system service. The host loads it
-// from the folder of its program. This one passes the host's messages on to a companion and the companion's messages to
-// the host. The first argument of start() is the companion's port.
+// Stands in for the library "ipcmodule.dll", by which the host exchanges messages with the system service. The host
+// loads it from the folder of its program. It passes messages on between the host and a companion. The first argument
+// of start() is the companion's port.
 #include <atomic>
 #include <future>
 #include <list>

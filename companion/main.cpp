@@ -1,5 +1,5 @@
-// A companion as a program of its own. The build chooses with LINK which one it plays. It ends when the host asks for
-// that, when it gets SIGTERM or SIGINT, or when the host has sent nothing for five minutes.
+// A companion as a program of its own. CMake defines LINK as the companion that it plays. It ends when the host asks
+// for that, when it gets SIGTERM or SIGINT, or when the host has sent nothing for five minutes.
 #include <signal.h>
 #include <unistd.h>
 

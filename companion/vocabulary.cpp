@@ -137,7 +137,7 @@ QByteArray complaintAboutMembers(const char* members, QJsonObject object) {
     return object.isEmpty() ? QByteArray() : object.keys().join(' ').toUtf8() + ": nobody asked for that";
 }
 
-// Returns whether the object in `body` has its members in this order.
+// Returns whether the object in `body` has its members in the order of `members`.
 bool isOrdered(const char* members, const QByteArray& body) {
     int position = 0;
     for (QByteArray name : QByteArray(members).simplified().split(' ')) {

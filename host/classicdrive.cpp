@@ -29,8 +29,8 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
     });
 }
 
-// Looks up the name only for files that lie in `folder` itself. On this drive each file of an uploaded folder has a
-// task of its own. These files aren't in the listing of `folder`, so this returns the name in their record.
+// `sent` may also be a file of an uploaded folder, because such a folder has no task here. Then it isn't in the listing
+// of `folder`, and this returns the name in its record.
 QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
 }

@@ -60,7 +60,7 @@ QVector<Task> classictasks::uploadsOf(const QString& path) {
 }
 
 QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder, same::FolderNames& names) {
-    QHash<int, bool> isOfIt;  // what liesInIt() has found for each node, as many files lie in the same folder
+    QHash<int, bool> isOfIt;  // results of liesInIt(), so that a folder with many files is looked up once
     const std::function<bool(int)> liesInIt = [&](int node) {
         const Task there = isOfIt.contains(node) ? nullptr : tree().at(node);
         if (there) isOfIt[node] = there->getsid() == id || liesInIt(there->pid);

@@ -28,8 +28,8 @@ bool isSearching();  // true while ICloud scans requested folders, so that more 
 bool hasFoundAll();  // true if no scan goes on, and none waits for the next login
 // Returns true if this was the task of a folder, and ICloud has replaced it by tasks for the files in the folder.
 bool hasGivenWay(const TaskKeeper::Task& task);
-// These return the tasks of a file or folder, with those of everything in it. A download is found by its id at the
-// service and by its target folder. Its local name doesn't tell, as it may have got a number.
+// These return the tasks of a file or folder, with those of everything in it. Downloads are searched for by the item's
+// id at the service and the local target folder, because their local names may have got a number.
 QVector<TaskKeeper::Task> uploadsOf(const QString& path);
 QVector<TaskKeeper::Task> downloadsOf(const QString& id, const QString& folder, same::FolderNames& names);
 

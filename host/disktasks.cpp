@@ -20,15 +20,15 @@ ICloudDisk& disk() { return *ICloudDisk::instance(); }
 CloudMountCache& drive() { return *CloudMountCache::instance(); }
 
 template <class Key>
-using Lists = QMap<int, QVector<Key>>;  // keys of tasks by the list in which the library shows them (tasklist::Kind)
+using Lists = QMap<int, QVector<Key>>;  // the tasks' keys, by the library's list that shows them (tasklist::Kind)
 
-// Adds the task's key to `lists`, for each list of the library to which the command has to be sent. "clear" is only for
-// tasks that have ended or failed.
+// Commands for ICloudDisk have to name the list that shows the task. So this adds the task's key under its list.
+// "clear" is only for tasks that have ended or failed.
 template <class Key>
 void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
     const bool isOver = !TaskKeeper::isLeft(task), hasFailed = TaskKeeper::hasFailed(task);
     if (isClear ? hasFailed : !isOver) lists[tasklist::kindOf(task)] << key;
-    // A failed task is cleared in two steps: the first one moves it to the list of finished tasks.
+    // A failed task is stopped by the line above. But a stopped folder may still show among the finished ones.
     if (isClear && (isOver || hasFailed)) lists[tasklist::Finished] << key;
 }
 
@@ -70,7 +70,7 @@ QVector<Task> MountedTasks::askedFor() const {
     return drive().book().tops(Direction::Up) + drive().book().tops(Direction::Down);
 }
 
-// Compares the lsid, not the record: if the tasks were loaded again since, they have new records.
+// Looks for the lsid, not the record, because a task that was loaded again has a new record.
 bool MountedTasks::has(const Task& task) const { return !drive().at(task->getlsid()).isNull(); }
 
 QVector<Task> MountedTasks::downloadsOf(const QString& id) const { return drive().downloadsOf(id); }
@@ -79,8 +79,8 @@ QVector<Task> MountedTasks::partsOf(const Task& task) const {
     return QVector<Task>{task} + drive().book().below(task->getlsid(), true);
 }
 
-// The task of a folder doesn't know its size on the mounted drive, and some tasks of its files may be gone from the
-// list. So this adds up the sizes of the local files.
+// On the mounted drive, a folder's task doesn't have the folder's size, and tasks of files in it may be gone already.
+// So this adds up the sizes of the local files.
 qint64 MountedTasks::sizeOf(const Task& task) const {
     if (task->nodeType != NodeFolder) return task->size;
     qint64 size = 0;

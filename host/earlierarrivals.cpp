@@ -4,8 +4,8 @@
 
 using Item = RemoteDrive::Item;
 
-// Looks at status2, too, because a file that has arrived may have lost the status "finished" since: the user has
-// cleared the list of transfers, or the file waits again after an interrupted upload.
+// Looks at status2, too: a file that has arrived doesn't keep the status "finished" if the user clears the list of
+// transfers, or if the file waits again after an interrupted upload.
 void EarlierArrivals::note(const Task& folder) {
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
         if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))
@@ -60,8 +60,8 @@ QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& t
                                          const std::function<void()>& between) const {
     QMap<QString, Place> places{{QString(), Place(drive, target)}};  // key: lsid of the folder's task; empty: target
     QStringList deleted;
-    // Looks for the folders above first. The service still lists a folder that is in the recycle bin, so the listing of
-    // a folder doesn't tell whether the folder itself was deleted.
+    // Looks in the folder above first, because only its listing shows whether a folder was deleted: the service still
+    // lists what lies in a deleted folder.
     const std::function<Place(const QString&)> look = [&](const QString& lsid) {
         const Task task = folders.value(lsid);
         const QString key = task ? lsid : QString();

@@ -10,8 +10,8 @@ class EarlierArrivals {
 public:
     using Task = TaskKeeper::Task;
 
-    // Notes which files of the folder have arrived. Call this before the upload goes on. Afterwards files that were
-    // changed on this machine wait again, and their tasks no longer tell that they had arrived.
+    // Notes which files of the folder have arrived. Call this before the upload goes on: then files that were changed
+    // on this machine wait again, and their tasks no longer show that they had arrived.
     void note(const Task& folder);
     // Lets findDeleted() look for the noted files. Call this after the request that lets the upload go on, with the
     // folder's current record.
@@ -20,8 +20,8 @@ public:
     // Returns the local paths of the files that aren't in the cloud any more. If a whole folder was deleted, its path
     // stands for everything in it. `target` is the cloud folder of the upload.
     //
-    // Lists each folder in the cloud once, which may be thousands. Calls `between` each time, so that the caller can do
-    // other work meanwhile. Throws a Failure if a folder can't be listed.
+    // Lists the folders in the cloud, which may be thousands. Calls `between` before each, so that the caller can do
+    // other work. Throws a Failure if a folder can't be listed.
     QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target,
                             const std::function<void()>& between) const;
 

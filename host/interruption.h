@@ -6,6 +6,6 @@
 void catchInterruptions();  // after this call isInterrupted() tells whether a signal has come
 bool isInterrupted();       // any thread may call this
 
-// For a task that the service carries out in the background, such as a move: waits a moment before the program asks
-// again how far the task is. Throws a Failure if the program is interrupted.
+// Waits a moment before the program asks again how far the service is with work in the background, such as a move.
+// Throws a Failure if the program is interrupted.
 void waitForService();

@@ -22,7 +22,7 @@ QString localcopies::findSame(const CloudFile& file, const QString& folder) {
     return isTaken(folder + '/' + name) ? name : QString();
 }
 
-// True if an earlier download of the file with this id has left the copy at the path, and nobody has written it since.
+// Returns whether the local file is an earlier download of the cloud file with this id, and unchanged since.
 static bool isUntouchedDownload(const QString& path, const QString& id) {
     const QFileInfo there(path);
     same::FolderNames names;

@@ -32,7 +32,7 @@ QString userFile(QStandardPaths::StandardLocation kind, const QString& name) {
     return ownFolder(QStandardPaths::writableLocation(kind)) + "/" + name;
 }
 
-// Returns the id by which the service distinguishes the machines of a user. The first call makes it.
+// Returns the id by which the service distinguishes the machines of a user. The first call creates it.
 QString deviceId() {
     SettingsSingleton* const settings = SettingsSingleton::instance();
     QString id = settings->getValue("deviceId").toString();

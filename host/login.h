@@ -12,7 +12,7 @@ struct Options {
 };
 
 void loadSettings(const Options&);
-QString accountOf(const Options&);  // if no option or variable names the account, asks the user once
+QString accountOf(const Options&);  // as the option or CLOUD_ACCOUNT says; else asks the user, but only once
 // Takes the password from CLOUD_PASSWORD or asks for it. It never stands on the command line, where others could see
 // it.
 void logIn(const Options&);

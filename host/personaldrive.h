@@ -23,8 +23,8 @@ public:
 
 protected:
     virtual QSharedPointer<CloudNetPDSBase> client() const;
-    // The service moves, deletes and copies in the background, by tasks of its own. The first three members start such
-    // a task, and lookAfter() asks how far it is.
+    // The service moves, deletes and copies in the background. The first three members start that, and lookAfter() asks
+    // how far it is.
     virtual qint64 startMove(const QString& id, const QString& folderId, QString& taskId) const;
     virtual qint64 startTrash(const batchTrashData& request, QString& taskId) const;
     virtual qint64 startCopy(const H5TransferContentsPDSParam& request, QString& taskId) const;

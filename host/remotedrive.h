@@ -66,9 +66,9 @@ protected:
     using Page = std::function<QVector<Item>(const CloudRange& range, int& total)>;
     static QVector<Item> listInPages(const Item& folder, int pageSize, const Page& tell);
 
-    // The service copies and moves in the background. waitForEnd() asks again and again whether it has finished. If a
-    // question fails, the service may still be working. So waitForEnd() doesn't give up at once: the user would repeat
-    // the command and have everything twice.
+    // The service copies and moves in the background. waitForEnd() asks again and again whether it has finished. It
+    // doesn't give up at the first failed request, because the service may still be working: a user who repeated the
+    // command would have everything twice.
     enum class Progress { Unknown, Running, Ended };
     using Question = std::function<Progress(qint64& result)>;
     static void waitForEnd(const Question& ask, const QString& about);
@@ -77,7 +77,6 @@ private:
     // What lookUp() has found in each folder, by the folder's id. The paths of one command often lie in the same
     // folder, and listing a long folder takes time.
     mutable QMap<QString, QVector<Item>> seen;
-    // For nameAtService(): names in the cloud by id. One listing of a folder tells them for all files that have arrived
-    // in it, which may be thousands.
+    // Names in the cloud by id. nameAtService() keeps them, so that it doesn't list a folder again for each file in it.
     mutable QHash<QString, QString> namesOfSent;
 };

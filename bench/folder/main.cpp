@@ -112,8 +112,7 @@ public:
     }
 
     // Returns whether the files of a contestant are deleted before the next one runs. Thousands of small files stay
-    // until the end, because their deletion would slow the next contestant down: file systems take longer to create
-    // files after it.
+    // until the end, because file systems create files more slowly after a large deletion.
     bool isTidied() const { return job.files < 100; }
 
     void run(int rounds) {
@@ -124,7 +123,7 @@ public:
         std::mt19937 random(1);
         for (int round = 0; round < rounds; ++round) {
             if (!job.isDownload) renewSource();
-            // Each contestant may make the disk slower for the next one. So they run in another order in each round.
+            // Each contestant may make the local disk slower for the next one. So each round has another order.
             std::shuffle(names.begin(), names.end(), random);
             for (const std::string& name : names) {
                 const Place* const place = placeOf(name);
@@ -142,7 +141,7 @@ public:
     }
 
 private:
-    // A drive at the service to which the library uploads the folder, or from which it downloads it.
+    // A drive at the service. The library uploads the folder to it, or downloads it from there.
     struct Place {
         const char* name;
         Drive drive;
@@ -209,7 +208,7 @@ private:
     QString received() const { return folder + "/rclone/" + QString::number(rcloneUploads); }
     QString uploadedFolder() const { return QFileInfo(source).fileName(); }
     QStringList rclone() {
-        // Use a new name for each upload, because the server remembers the files of earlier ones.
+        // Each upload gets a new folder, because the server remembers the files of earlier uploads.
         const QString remote = rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
         return commandOf("rclone copy -q --transfers %", {QString::number(Transfers)}) + rcloneServer.options +
                (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
@@ -289,7 +288,7 @@ private:
                               {"  in a family", family, {service.familyId("Home")}},
                               {"  on the mounted drive", service.mounted(), {"mount"}}};
     std::map<std::string, std::vector<Cost>> costs;
-    std::map<std::string, Served> served;  // the service's work for each Place, in the last round
+    std::map<std::string, Served> served;  // what the last round of each Place has cost the service
     int rcloneUploads = 0, sources = 0, targets = 0;
 };
 

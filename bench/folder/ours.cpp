@@ -37,8 +37,8 @@ bool logIn(const QString& data) {
     return AccountInterface::loginAccount(Cloud::Account, result, record, "bench", true);
 }
 
-// The drive with the folder: the personal disk, the mounted drive or a family. The personal disk can also be used
-// through the classic tree.
+// Where the folder lies in the cloud: on the personal disk, on the mounted drive or in a family. isClassic: on the
+// personal disk, but transferred by the classic tree.
 struct Place {
     explicit Place(const QString& word)
         : isMounted(word == "mount"), isClassic(word == "classic"), family(isMounted || isClassic ? QString() : word) {}

@@ -1,6 +1,6 @@
 // Measures how long the library works on transfer tasks, with 10,000 and with 100,000 of them in one folder. Each line
-// also shows a simple operation of the same kind, such as a look-up in a hash with as many entries. If the library's
-// time grows much more with the number of tasks than the simple operation's, the library is too slow.
+// also shows a simple operation of the same kind, such as a look-up in a hash with as many entries. The library is too
+// slow if more tasks slow it down much more than the simple operation.
 //
 // A second table compares the task stores of the disk, the classic tree and the mounted drive. It also shows the
 // longest time that another thread had to wait meanwhile, for example for a lock.
@@ -61,7 +61,7 @@ double microsecondsOf(const std::function<void()>& work) {
 
 QString lsidOf(int i) { return QString("%1").arg(quint64(i + 1) * 0x9E3779B97F4A7C15u, 32, 16, QChar('0')); }
 QString nameOf(int i) { return "photo " + QString::number(i) + ".jpg"; }
-// Ids of the top folders. They are new in each round, so that late work of an earlier round doesn't find the new tasks.
+// Ids of the top folders. They are new in each round, so that no thread of an earlier round finds the new tasks.
 QString UpRoot, DownRoot;
 
 void fill(CloudFileBase& task, const QString& lsid, int operType) {
@@ -100,7 +100,7 @@ CloudFileBasePtr makeFile(int i, const QString& root, int operType) {
     return file;
 }
 
-// ---- the first table: tasks of the disk ----
+// ---- the first table of results: tasks of the disk ----
 
 struct Line {
     const char* name;
@@ -110,7 +110,7 @@ struct Line {
 };
 using Lines = std::vector<Line>;
 
-// Measures the lines of the first table. The tasks are a folder that is uploaded and one that is downloaded, each with
+// Measures the first table of results. The tasks are a folder that is uploaded and one that is downloaded, each with
 // `count` files.
 class Folders {
 public:
@@ -140,8 +140,8 @@ private:
     void add(const char* name, double limit, double ours, double plain) {
         m_lines.push_back({name, limit, ours, plain});
     }
-    // Calls `work` with the numbers of `repeats` tasks, which are spread over the whole folder. Returns the average
-    // microseconds of a call.
+    // Calls `work` `repeats` times, with the numbers of files from all over the folder. Returns the microseconds of an
+    // average call.
     template <class Work>
     double each(Work work, int repeats = Repeats) const {
         return microsecondsOf([&] {
@@ -316,10 +316,10 @@ private:
     Lines m_lines;
 };
 
-// ---- the second table: the stores of the three drives ----
+// ---- the second table of results: the stores of the three drives ----
 
-// Measures how long other threads have to wait while the main thread works: to read a task, to lock a database, or
-// until a row is written. end() returns the longest wait in milliseconds. Other programs can make it longer.
+// While the main thread works, another thread reads tasks, locks databases and writes rows. end() returns the longest
+// time that it needed for one of these steps, in milliseconds. Other programs can make it longer.
 class Waiting {
 public:
     double end() {
@@ -330,7 +330,7 @@ public:
 
 private:
     void ask() {
-        // Used below to write a row. None of the stores has this task.
+        // For write(). No store has this task, so the measured tasks stay as they are.
         const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);
         const std::function<void()> steps[] = {
             [] { book().at(QString()); },
@@ -361,8 +361,8 @@ private:
     std::thread m_thread{[this] { ask(); }};
 };
 
-// Measures the second table. The disk has one folder with `count` files. The classic tree and the mounted drive each
-// have `count` waiting and `count` finished files, which lie in no folder task.
+// Measures the second table of results. The disk has one folder with `count` files. The classic tree and the mounted
+// drive each have `count` waiting and `count` finished files, which lie in no folder task.
 class Stores {
 public:
     explicit Stores(int count) : m_count(count) {}

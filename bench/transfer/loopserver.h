@@ -21,7 +21,7 @@ inline const QByteArray& pattern() {
 
 class LoopServer : cloudservice::Site {
 public:
-    explicit LoopServer(const QString& caFile) {  // writes the certificate that clients have to trust to this file
+    explicit LoopServer(const QString& caFile) {  // the file gets the certificate that clients have to trust
         cloudservice::Authority authority;
         QFile file(caFile);
         if (file.open(QFile::WriteOnly)) file.write(authority.pem());

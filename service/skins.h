@@ -12,7 +12,7 @@ struct OfferedSkin {
     QString name;
     QByteArray pack;  // a zip archive with one folder, which has the skin's name
     quint64 version = 1;
-    int status = 1;  // clients only show skins with status 1
+    int status = 1;  // users can only choose skins with status 1
     QString startTime = "2000-01-01 00:00:00", endTime = "2999-12-31 23:59:59";
     QString md5 = {};  // sent to clients as the pack's MD5; if empty, they get the real one
 };

@@ -269,8 +269,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
-        // isAtOnce: the library asks the service before it accepts this request, so a fault there can make it
-        // fail. For example, an upload to a group first creates a post at the service.
+        // isAtOnce: the library asks the service before it accepts this request, so a fault there can make it fail.
+        // For example, an upload to a group first creates a post at the service.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
                               (wish.space->type == GroupSpace && wish.list == Uploads);
         if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))

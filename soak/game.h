@@ -90,7 +90,7 @@ private:
     void transferDaily();
     std::unique_ptr<Wish> ownWish();  // a wish that isn't in m_wishes, so that no other action touches it
 
-    // ---- logins and logouts in the middle of something ----
+    // ---- logins and logouts in the middle of requests ----
     class Meanwhile;
     void logInMeanwhile();
 

@@ -39,8 +39,7 @@ public:
     ~Cloud();
 
     // The main addresses: scheme, host and port, without a slash at the end. Clients use them for the login, for
-    // requests about the user and for the XML interfaces. After the login they ask for the addresses of the other
-    // modules.
+    // requests about the user and for the classic API's XML. After the login they ask for the other modules' addresses.
     QString http() const;
     QString https() const;
     QString caFile() const;  // path of the certificate (PEM) that clients have to trust
@@ -78,14 +77,14 @@ public:
     QByteArray read(const QString& path) { return drive().read(path); }
     FileTree tree() { return drive().tree(); }
 
-    // Addresses for file bytes. A test gets them here without sending the request that a client would send.
+    // Addresses for the bytes of files. Clients get them by a request, tests by these functions.
     enum Scheme { Http, Https };
     QString downloadAddress(const QString& path, Scheme scheme = Http);
     struct Upload {
         QString id;
         QStringList addresses;     // one for each part, for PUT or POST
-        QStringList cdnAddresses;  // like `addresses`, but the client has to add "&yun-sid=..."
-        QString address;  // for a POST of all bytes from an offset on; needs a login and the header "uploadtaskID: id"
+        QStringList cdnAddresses;  // like `addresses`, but the client has to add "&yun-sid=USER-TIME-NUMBER"
+        QString address;  // for a POST of the bytes that are missing; needs a login and the header "uploadtaskID: id"
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // partSize 0: a single part
     Upload addressesOf(const QString& id, Scheme scheme = Http);               // new addresses for a begun upload
@@ -96,7 +95,7 @@ public:
     QString openSafeBox(const QString& account = Account);  // needs no password; returns the session id for requests
     void closeSafeBoxes();                                  // ends the safe-box sessions of all accounts
 
-    bool isPresent(const QString& account = Account) const;  // whether its client says that it is online
+    bool isPresent(const QString& account = Account) const;  // whether a client of the account says that it is online
 
     QVector<SentLog> logsSent() const;  // archives with log files that clients have sent
 
@@ -104,7 +103,8 @@ public:
     // answers and for the times of files.
     void setClock(qint64 seconds);
 
-    // Sets how many times the service says that a new batch task is running before it tells the result. 0 at first.
+    // Clients delete, move or copy many files by one request, and then ask for the result. Sets how many times the
+    // service first answers that it is still at work. 0 at first.
     void keepTasksRunning(int answers);
 
     void offerSkin(const OfferedSkin& skin);

@@ -14,7 +14,7 @@ static bool write(const QString& path, const QByteArray& bytes) {
     return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
 }
 
-// Returns the port that the user has given with this option. Without one it returns 0, which stands for any free port.
+// Returns the port that the user has given with this option. Without the option: 0, which stands for any free port.
 static quint16 port(const QCommandLineParser& options, const QString& name) {
     if (!options.isSet(name)) return 0;
     bool isPort = false;
@@ -35,8 +35,8 @@ int main(int argc, char** argv) {
                         {"settings", "Write the client's network configuration for this service to a file.", "path"}});
     options.process(application);
 
-    // Blocked before the service starts its threads, so that these signals don't end the process but wake sigwait()
-    // below.
+    // Block SIGTERM and SIGINT before the service starts its threads. So they wake sigwait() below, instead of ending
+    // the process.
     sigset_t ending;
     sigemptyset(&ending);
     sigaddset(&ending, SIGTERM);

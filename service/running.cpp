@@ -73,8 +73,8 @@ Response Cloud::Running::answer(Request& request) {
 void Cloud::Running::answering(const Request& request, int status) {
     constexpr size_t Kept = 1000;
     std::lock_guard lock(mutex);
-    // Don't count a request that arrived before the last forgetRequests(). For example, its client was killed, and the
-    // server notices this only now.
+    // Don't count a request that arrived before the last forgetRequests(). For example, the server may notice late that
+    // a client was killed.
     if (request.period != period) return;
     ++counts[request.path];
     latest.push_back(

@@ -28,7 +28,7 @@ public:
     cloudservice::Server server{*this};
 
     mutable std::mutex mutex;    // guards the members below
-    int period = 0;              // number of calls of forgetRequests()
+    int period = 0;              // raised by forgetRequests(); requests from older periods aren't counted
     QHash<QString, int> counts;  // number of requests by path
     std::deque<Seen> latest;
 

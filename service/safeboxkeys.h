@@ -1,7 +1,7 @@
 #pragma once
 // Decrypts the password that a client sends to open a safe box. The client sends two texts in Base64 with "::" between
-// them: the password, encrypted with AES, and the AES key, encrypted with the service's public key. The client has the
-// AES key and the vector from its configuration.
+// them: the password, encrypted with AES, and the AES key, encrypted with the service's public key. The AES key and
+// the initialization vector are in the client's configuration.
 #include <QByteArray>
 #include <QString>
 #include <optional>

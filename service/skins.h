@@ -12,7 +12,7 @@ struct OfferedSkin {
     QString name;
     QByteArray pack;  // a zip archive with one folder, which has the skin's name
     quint64 version = 1;
-    int status = 1;  // 1: the skin is in use
+    int status = 1;  // users can only choose skins with status 1
     QString startTime = "2000-01-01 00:00:00", endTime = "2999-12-31 23:59:59";
     QString md5 = {};  // sent to clients as the pack's MD5; if empty, they get the real one
 };
@@ -23,7 +23,7 @@ class Skins {
 public:
     static constexpr char Folder[] = "/skinpack/";  // path of the addresses from which clients download packs
 
-    // Adds a skin. Replaces the one with the same id, if there is one.
+    // Adds a skin, or replaces the one with the same id.
     void offer(const OfferedSkin& skin) {
         std::lock_guard lock(mutex);
         for (OfferedSkin& known : skins) {

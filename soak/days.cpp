@@ -59,12 +59,12 @@ private:
 
     Game& m_game;
     Random& m_random;
-    const std::unique_ptr<Wish> m_wish;  // not in Game::m_wishes, so that no other action touches it
+    const std::unique_ptr<Wish> m_wish;
     const End m_source, m_target;
     const QString m_name, m_here;
     Drive m_drive;
     std::map<std::string, int> m_needed;  // how often each content must be at the target
-    std::set<std::string> m_allowed;      // contents that may be there more often than needed
+    std::set<std::string> m_allowed;      // contents of which more copies are allowed
     std::set<QString> m_private;
     bool m_isHeld = false;
     bool m_keepsOld;  // at the target, an old version may stay beside the new one
@@ -149,7 +149,7 @@ void Game::Days::fill() {
     QFile::copy(m_here + original, m_here + twin);
 }
 
-// Changes a file's content, but neither its size nor its date, as programs with encrypted containers do.
+// Changes a file's content, but neither its size nor its modification time, as programs with encrypted containers do.
 static bool writeIntoContainer(const QString& path, quint64 text) {
     const int file = open(QFile::encodeName(path).constData(), O_RDWR);
     struct stat before {};
@@ -192,7 +192,7 @@ void Game::Days::edit(End end) {
 void Game::Days::putAnother() {
     note("another folder takes its place");
     if (m_target == Here) {
-        QDir(m_here).removeRecursively();  // also files that were downloaded under another name
+        QDir(m_here).removeRecursively();  // everything that was downloaded, also under another name
         QDir().mkpath(m_here);
         m_needed.clear();
         m_private.clear();
@@ -207,7 +207,7 @@ void Game::Days::putAnother() {
         if (arrived[content] < count) m_allowed.insert(content);
         count = std::min(count, arrived[content]);
     }
-    allowAll();  // old versions stay at the service if the new ones went away with the folder
+    allowAll();  // the service keeps old versions whose newer ones were never uploaded
     fill();
     need(filesAt(m_source));
 }
@@ -257,7 +257,8 @@ void Game::Days::expectRelative() {
     note("a relative will write " + path);
     const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
         drive.put(path, 1000, text);
-        // former() tells which version put() has replaced. The upload may have written it only a moment before.
+        // Ask former() which version put() has replaced. A look before put() could miss one that the upload writes in
+        // between.
         const std::string former = drive.former(path);
         (*edits)->append({former, drive.tree().at(path.toStdString())});
     };
@@ -268,8 +269,8 @@ void Game::Days::hearOfRelatives() {
     m_game.m_service.clearFaults();
     for (const Edit& edit : m_edits->take()) {
         replace(edit, true);
-        // Our folder may have two files with the same content, "a.txt" and "a(1).txt". If the other user's file has
-        // taken the name "a.txt", ours is uploaded as "a(1).txt". Then one file at the service is enough for both.
+        // The folder may have "a.txt" and "a(1).txt" with the same content. If the relative's file has taken the name
+        // "a.txt" at the service, both may become one "a(1).txt" there.
         for (auto& [content, count] : m_needed) {
             if (count > 1) m_allowed.insert(content);
             count = std::min(count, 1);
@@ -297,8 +298,8 @@ void Game::Days::sleep() {
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    // Don't change permissions while the download is paused. After such a change, the library compares the old file's
-    // digest with the one in its task, which is the new version's already. So it would keep the old file, too.
+    // Don't change permissions while the download is paused. Its task already has the new version's digest, so the
+    // library would take the old file for the user's own, and keep it beside the new one.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }
@@ -381,8 +382,8 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // The classic tree uploads unchanged files again, too. The service notices this only if the file has the same name
-    // there. If the service has added a number to the name, each upload of the folder adds another copy.
+    // comesAgain: the classic tree uploads unchanged files each time. If the service has added a number to a file's
+    // name, it doesn't recognise the next upload, and stores another copy.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))

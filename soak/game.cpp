@@ -269,8 +269,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
-        // These requests wait for an answer of the service, so they can fail because of its faults. For example, an
-        // upload to a group first creates a post there.
+        // isAtOnce: the library asks the service before it accepts this request, so a fault there can make it fail.
+        // For example, an upload to a group first creates a post at the service.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
                               (wish.space->type == GroupSpace && wish.list == Uploads);
         if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))
@@ -390,7 +390,7 @@ void Game::kill() {
     }
     // fillDisk() fills a real disk, or limits the size of the process's files. A new process has no such limit.
     m_isDiskFull = m_isDiskFull && m_disk.isReal();
-    // The kill may lose tasks whose rows couldn't be written yet, also those of the account that isn't logged in.
+    // The kill may lose tasks whose rows couldn't be written yet, of both accounts.
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
@@ -413,7 +413,7 @@ void Game::changeFile() {
         const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        // After a kill or a login the library may not know which file this upload replaces. Then both versions stay.
+        // After a kill or a login, the library may not know which file the new version replaces. Then both stay.
         for (const std::string& either : namesOf(wish->place + name.toStdString()))
             expectedOf(*wish).allow(either, localContent(path));
         return;
@@ -424,11 +424,11 @@ void Game::changeFile() {
     drive.put(path, size, seed);
     const std::string content = drive.tree().at(path.toStdString());
     expected.allow(path.toStdString(), content);
-    // A killed process may have left a downloaded file without a row. The library takes it for the user's own, and puts
-    // the new version beside it.
+    // If a kill came before a downloaded file had its row, the library takes the file for the user's own, and puts the
+    // new version beside it.
     for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
-    // By the classic API, the library finds a changed safe-box file only by the id of its folder. Requests for single
-    // files lack this id, so their downloads may fail.
+    // The classic tree looks for a changed safe-box file in the list of its folder. Requests for single files don't
+    // name the folder, so their downloads may fail.
     const Space& space = *wish->space;
     if (space.entry == ClassicEntry && space.type == SafeBoxSpace && !name.contains('/')) mayMiss(*wish, name);
 }

@@ -28,7 +28,7 @@ private:
     enum List { Uploads = 1, Downloads = 2, Finished = 3 };
     enum Click { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 
-    // One request for files and folders.
+    // An upload or a download that the user has requested.
     struct Wish {
         int number, account;
         int source = 0;  // for uploads: number of the wish whose local folder is used; 0: its own folder
@@ -37,8 +37,8 @@ private:
         QStringList names;   // the requested items, relative to the folder that they lie in
         std::string place;   // the folder where they must arrive, such as "box/"; empty: at the top
         QStringList inside;  // relative paths of all files and folders in the request
-        // isLeftAlone: the user no longer changes or stops its files, except by "stop all".
-        // isTouched: something in one of its folders was stopped or changed, so nobody knows exactly what must arrive.
+        // isLeftAlone: the user no longer changes or stops the items, except by "stop all".
+        // isTouched: something in a requested folder was stopped or changed, so nobody knows exactly what must arrive.
         bool isLeftAlone = false, isTouched = false;
         bool hasNamesakes = false;  // items may arrive under other names, so the user doesn't change them
         QStringList history;
@@ -58,7 +58,7 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    // With a sanitizer, tries up to five times: the library is slower then, and a logout fails after ten seconds.
+    // A logout fails after ten seconds. With a sanitizer, the library is slower, so this tries up to five times.
     void logOut();
     void kill();
     void changeFile();
@@ -90,7 +90,7 @@ private:
     void transferDaily();
     std::unique_ptr<Wish> ownWish();  // a wish that isn't in m_wishes, so that no other action touches it
 
-    // ---- logins and logouts in the middle of something ----
+    // ---- logins and logouts in the middle of requests ----
     class Meanwhile;
     void logInMeanwhile();
 
@@ -119,7 +119,7 @@ private:
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
     static QString store(const Wish& wish);   // for downloads: the folder at the service with the files
-    QJsonObject command(const Space& space);  // what all requests to this space have in common
+    QJsonObject command(const Space& space);  // the members that all requests to this space have
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
     void logIn(int account);
@@ -158,6 +158,6 @@ private:
     std::vector<std::unique_ptr<Wish>> m_wishes;
     Shelves m_shelves;
     Expected m_local;
-    int m_firstKib = 0;           // memory of the process with the library, after its first round
+    int m_firstKib = 0;           // memory of the library's process after its first round, to notice if it grows
     QMap<QString, int> m_counts;  // how often each action was taken in this round
 };

@@ -1,5 +1,5 @@
 #pragma once
-// The service's clock, which gives files and answers their time. A test can set it ahead of the client's clock.
+// The service's clock, for the times of files and answers. A test can set it ahead of the client's clock.
 #include <QDateTime>
 #include <atomic>
 

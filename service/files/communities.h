@@ -16,7 +16,7 @@ namespace cloudservice {
 struct Activity {
     QString account;
     QString title;
-    QStringList files = {};  // ids of the files that the entry is about
+    QStringList files = {};  // ids of the files that the activity is about
     int type = 1;
     QString id = randomHex(32);
     QDateTime time = localNow();

@@ -1,6 +1,6 @@
 #pragma once
 // Finds stored content by its hash. A client needn't upload what the service already has. Thread-safe.
-// A content is only hashed when somebody looks for one of the same size.
+// A content is only hashed when find() is called with its size.
 #include <QHash>
 #include <QVector>
 #include <mutex>
@@ -30,8 +30,8 @@ private:
         QHash<qint64, QVector<std::weak_ptr<const Content>>> unhashed;  // by size
         QHash<QByteArray, std::weak_ptr<const Content>> byHash;
     };
-    // Guards `kinds`. find() keeps it locked while it hashes contents. Meanwhile these are in neither map, so another
-    // thread couldn't find them.
+    // Guards `kinds`. find() also holds it while it hashes contents, because they are in neither map then, and another
+    // thread would miss them.
     std::mutex mutex;
     Kind kinds[3];  // the index is a Digest
 };

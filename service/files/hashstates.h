@@ -1,6 +1,6 @@
 #pragma once
-// A client that uploads a file in parts also sends a hash state for each part: the state of the file's hash after all
-// bytes before the part. The function below checks these states while it hashes the file.
+// A client that uploads a file in parts also sends a hash state for each part: the inner state of the hash function
+// after all bytes before the part. hashWithStates() checks these states while it hashes the file.
 #include <QMap>
 #include <QVector>
 

@@ -16,7 +16,7 @@ Space::Space(Contents& contents, const Clock& clock) : contents(contents), clock
     folders[Root];
 }
 
-// --- Looking
+// --- Reading the tree
 
 std::optional<Node> Space::find(const QString& id) const {
     std::lock_guard lock(mutex);
@@ -79,8 +79,7 @@ Space::Part Space::children(const QString& folderId, const Order& order, const s
         const Item item{order.value ? order.value(node) : 0, &node.name, &node};
         if (!after || isBefore(last, item)) found.push_back(item);
     }
-    // Clients read a large folder page by page. Sorting only this page is faster than sorting the whole folder each
-    // time.
+    // Sort only the page that the client has requested. In a large folder, that is faster.
     const auto end = found.begin() + std::min<qint64>(size, qint64(found.size()));
     std::partial_sort(found.begin(), end, found.end(), isBefore);
     Part result;
@@ -143,7 +142,7 @@ bool Space::isBelow(QString id, const QString& folderId) const {
     return true;
 }
 
-// --- Changing
+// --- Changing the tree
 
 void Space::checkName(const QString& name) {
     static const QString forbidden = "\\/:*?\"<>|";

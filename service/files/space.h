@@ -72,7 +72,7 @@ public:
         std::function<qint64(const Node&)> value;
         bool isDescending = false;
     };
-    // The place of a node in a sorted folder, by its value and name. It is valid even after the node has been deleted.
+    // A position in a sorted folder: the Order::value and name of the node there. The node may be deleted meanwhile.
     struct Place {
         qint64 value = 0;
         QString name;

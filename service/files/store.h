@@ -1,6 +1,6 @@
 #pragma once
-// The local folder with the bytes of the service's files. Each local file has a number as its name. Space knows which
-// file of the cloud it belongs to.
+// The local folder with the bytes of the service's files. The local files are named by numbers. A Space knows the names
+// in the cloud.
 #include <QByteArray>
 #include <QString>
 #include <atomic>
@@ -14,7 +14,8 @@ public:
     explicit Store(const QString& folder) : folder(folder) {}
 
     ContentPtr keep(const QByteArray& bytes);
-    // Creates a local file of this size, which has no data yet. Returns its path, or an empty text if that fails.
+    // Creates a local file of this size: a hole that needs no disk space yet. Returns its path, or an empty text if
+    // that fails.
     QString newFile(qint64 size);
 
 private:

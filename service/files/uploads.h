@@ -54,15 +54,15 @@ public:
     std::optional<Upload> find(const QString& id) const;
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
-    // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash.
-    // The caller creates the file and then calls finish(). Until then, find() still returns the upload, so that clients
-    // always find the upload or its file. If take() or the creation fails, the caller calls fail().
+    // Returns the bytes of an upload that is to end. Throws a Refusal if they don't have the announced hash. Then the
+    // caller creates the file and calls finish(). If take() or the creation fails, it calls fail(). Until then, find()
+    // still returns the upload, so that clients always find the upload or its file.
     ContentPtr take(const QString& id);
     void drop(const QString& id);  // deletes the upload, unless it is just becoming a file
     void fail(const QString& id);
-    // finish() stores which file an upload has become. finished() returns the upload with this file's id, for clients
-    // that ask again because they got no answer. While the upload is ending, finished() waits.
     void finish(const QString& id, const QString& fileId);
+    // Returns the upload if it has become a file, for clients that ask again because they got no answer. Waits if the
+    // upload is just ending.
     std::optional<Upload> finished(const QString& id) const;
 
 private:

@@ -17,7 +17,8 @@ static void extend(X509* certificate, X509* issuer, int kind, const char* value)
     X509_EXTENSION_free(extension);
 }
 
-// Each authority needs a name of its own, because a client may trust the authorities of several services.
+// Each authority has a name of its own. Otherwise a client that trusts several services could check a certificate with
+// the wrong authority.
 Authority::Authority() : key(newKey()) {
     const QByteArray name = "Test authority " + randomHex(16).toLatin1();
     certificate = make(name.constData(), nullptr, -2, 365, key);

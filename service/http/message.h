@@ -19,9 +19,9 @@ struct Request {
     QMap<QByteArray, QByteArray> headers;  // names in lower case
     QString site;                          // the module at whose address it arrived ("personal", "group", ...)
     bool secure = false;
-    int period = 0;  // number of calls of Cloud::forgetRequests() before it arrived
+    int period = 0;  // Cloud::forgetRequests() raises the period; requests from older ones aren't counted
     qint64 contentLength = 0;
-    QByteArray body;  // empty if the request transfers file bytes; such a body is read with `stream`
+    QByteArray body;  // empty if the request transfers file bytes; then use `stream`
 
     // Only set for requests that transfer file bytes. Reads the body and passes it to `sink` in pieces, in their order.
     // Returns false if the body ends too early or if `sink` returns false.
@@ -45,7 +45,7 @@ struct Response {
     int status = 200;
     QMap<QByteArray, QByteArray> headers;  // Content-Length is added by the server
     QByteArray body;
-    // If `content` is set, this range of it is sent instead of `body`.
+    // If `content` is set, `length` bytes of it are sent from `offset` on, instead of `body`.
     ContentPtr content;
     qint64 offset = 0;
     qint64 length = 0;

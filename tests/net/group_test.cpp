@@ -399,7 +399,7 @@ TEST_F(GroupWire, AnAnswerTellsWhatIsDoneAndWhatIsNot) {
     EXPECT_EQ(result.failedCatalogList + result.failedContentList, QStringList({"c", "f1"}));
     EXPECT_EQ(result.doneContentList, QStringList{"f2"});
 
-    // A request that names nothing is no success. Neither is an item that was named twice and refused.
+    // If every item is refused, the request fails, also if one was named twice. Without items it isn't sent, and fails.
     opCloudContentReq refused = entries();
     refused.contentList = QStringList{"f1", "f1"};
     server.say(goodJson(R"("failedCatalogIDList":["c"],"failedContentIDList":["f1"])"));

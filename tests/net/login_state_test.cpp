@@ -260,8 +260,8 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource({});
 }
 
-// The library logs in again with the password that it remembers. Only if the service refuses this password, the user is
-// told, once for each login that has ended.
+// The library logs in again with the password that it remembers. The host is told only if the service refuses this
+// login, and only once until a login succeeds.
 TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     logIn(newToken());
     QByteArray refusal;
@@ -343,7 +343,7 @@ TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided
         std::vector<std::thread> threads;  // they notice the ended login at the same moment
         for (int i = 0; i < (each.isDone ? 16 : 1); ++i)
             threads.emplace_back([&] {
-                std::optional<Patience> patience;  // marks this as background work
+                std::optional<Patience> patience;  // makes this thread's requests background work
                 if (each.where != Front) patience.emplace([&] { return bool(isStopped); }, Patience::Harmless, 1);
                 CloudNetUploadPDSResponse upload;
                 EXPECT_EQ(CloudPDSNet(Account).uploadComplete(upload, PersonalSpace) == 0, each.isDone);

@@ -127,7 +127,7 @@ protected:
         return client;
     }
 
-    // Each field has another number, so that a test sees where it is in the request.
+    // All numbers differ, so that a test sees which field is where in the request.
     static CloudContentReqBase listing(const QString& folderId, const QString& path) {
         CloudContentReqBase listing;
         listing.catalogID = folderId;

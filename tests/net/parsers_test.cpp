@@ -1,4 +1,4 @@
-// Functions for hosts that derive clients of their own: they send requests without a `Request`, and read answers.
+// Functions for clients that a host derives: some send requests without a `Request`, others read answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"

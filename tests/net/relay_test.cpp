@@ -107,7 +107,7 @@ TEST_F(RelayTest, EveryRequestAsItLeaves) {
     const struct {
         By by;
         const char* path;    // where the request goes
-        const char* target;  // the path in the page's own text, which only affects the headers
+        const char* target;  // the path in the request that the page has written; only affects the headers
         Headers headers;
     } cases[] = {
         {By::Classic, "/a?b=%2F", "/a", classic},

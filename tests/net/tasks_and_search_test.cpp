@@ -1,4 +1,4 @@
-// Batch tasks, file versions and the search by category: how the service's answers are read.
+// How answers are read about jobs that the service does in the background, file versions, and searches by category.
 #include <QJsonDocument>
 
 #include "liecases.h"
@@ -135,7 +135,7 @@ TEST_F(TasksAndSearch, ATasksCodeIsThatOfItsWorstItemOnceItHasEnded) {
         qint64 result;
         int contentNum, failNum, taskResultCode;
     } cases[] = {
-        {1, 0, 50, "0", refused, 0, 1, 1, 0},  // the task still runs
+        {1, 0, 50, "0", refused, 0, 1, 1, 0},  // the service still works on it: a refused item is no error yet
         {1, 2, 50, "0", refused, 1809011905, 1, 1, 2},
         {2, 0, 100, "8", "", 200000504, 0, 0, 0},
         {2, 0, 100, "0", refused + fine + partly, 9424, 3, 2, 9424},

@@ -143,7 +143,7 @@ TEST(UploadHashPermits, OneLargeFileAVolumeAndTwoAtOnce) {
 
     std::atomic<bool> granted{false};
     std::thread waiter([&] { granted = UploadHashPermitGuard(second, {}).result() == 0; });
-    EXPECT_TRUE(QFile::remove(first));  // its permit must still be given back
+    EXPECT_TRUE(QFile::remove(first));  // holder.release() must also work without the file
     holder.release();
     waiter.join();
     EXPECT_TRUE(granted);

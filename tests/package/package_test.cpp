@@ -110,7 +110,7 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     service.fail(403, {{}, "GET", 1, Requests::Always});
     EXPECT_TRUE(transfer("Trips", "none", 1).contains("Notes.txt: "));
     service.clearFaults();
-    transfer("Trips", "second");  // the service has these files already
+    transfer("Trips", "second");  // must also work with files that the service has already
     expectAllIn("second");
 }
 

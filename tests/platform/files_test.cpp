@@ -120,7 +120,7 @@ TEST(FileBytes, AFileOnLeaseIsReadOnceItHasBeenGivenBack) {
     writeFile(file.fileName(), "content");
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     const int lease = file.handle();
-    fcntl(lease, F_SETSIG, SIGURG);  // this signal does nothing
+    fcntl(lease, F_SETSIG, SIGURG);  // otherwise opening the file sends this process SIGIO, which would end it
     if (fcntl(lease, F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "this disk knows no leases";
     std::thread holder([lease] {
         while (fcntl(lease, F_GETLEASE) == F_WRLCK) QThread::msleep(1);

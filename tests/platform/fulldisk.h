@@ -6,7 +6,7 @@
 
 class FullDisk {
 public:
-    static constexpr rlim_t room = 500;  // enough for a lock file
+    static constexpr rlim_t room = 500;  // bytes; lock files must still fit
 
     explicit FullDisk(rlim_t size = room) {
         getrlimit(RLIMIT_FSIZE, &before);

@@ -79,7 +79,7 @@ TEST(Privacy, WhoOwnsAFolderKeepsHisFilesInIt) {
     giveAway(other);
     giveAway(dir.path());
     EXPECT_FALSE(hasSameOwner(own, other));
-    giveAway(mine);  // a network disk may give our files to another owner
+    giveAway(mine);  // on a network disk our files may have another owner: then that user's files count as ours
     EXPECT_TRUE(hasSameOwner(own, other));
 }
 

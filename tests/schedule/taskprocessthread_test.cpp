@@ -39,7 +39,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().check();
 }
 
-// Some files of the second folder may be early: each thread that creates files at the service takes up to 30 at once.
+// Each thread that creates files at the service takes up to 30 at once. So some of the second folder's may be early.
 TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     constexpr int Each = 400, MostInABatch = 30;
     QStringList keys;
@@ -116,7 +116,7 @@ TEST_F(TransferLoopsTest, FewCreateFilesTogetherAndAllSendThem) {
 
     disk.hold();
     startLoops();
-    for (int i = 0; i < places.all(); i++) {  // one at a time, so that no request creates several files at the service
+    for (int i = 0; i < places.all(); i++) {  // one at a time: a single thread would take several that wait together
         const QString key = QString::number(i);
         book().add(file(key));
         book().queueWhenReady({key});
@@ -182,8 +182,8 @@ TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 40; }));
 }
 
-// If a file has changed during its upload, the library doesn't report it as complete, but uploads it again. The classic
-// API needs no report, so another upload would make a second file. There the task fails.
+// If a file has changed during its upload, it isn't reported as complete, but uploaded again. The classic API has no
+// such report: the file exists already, and another upload would make a second one. So there the task fails.
 TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {
     const auto sent = [&](const QString& name) {
         const auto record = file(name).dynamicCast<CloudFile>();
@@ -417,7 +417,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// Only some large files are transferred at a time, and the others wait. A small file must overtake those that wait.
+// Only some of the 30 large files are transferred at a time. The small file must overtake those that wait.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;

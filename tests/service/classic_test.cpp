@@ -13,7 +13,7 @@ namespace {
 struct Classic : testing::Test {
     Classic() { client.headers = {"Authorization: " + service.authorisation(), "x-zuzedi-uploadSrc: 1"}; }
 
-    // Sends the elements and keeps the answer; returns its result code.
+    // Sends the XML in `body`, keeps the answer, and returns its result code.
     QString ask(const char* interface, const QString& body) {
         const Answer answer = client.postXml(service.http() + "/lanterixApp/devapp/" + interface,
                                              ("<?xml version=\"1.0\" encoding=\"utf-8\"?>" + body).toUtf8());

@@ -70,7 +70,7 @@ struct Files : testing::Test {
                 {"contentHashAlgorithm", "SHA256"}};
     }
 
-    // Waits for the task that a batch request has started, and returns its final state.
+    // Returns the state of the job whose id is in `answer`, such as "Running" or "Succeed".
     QString finish(const Answer& answer) {
         const QString id = answer.data()["taskId"].toString();
         return ask("/task/get", {{"taskId", id}}).data()["taskInfo"].toObject()["status"].toString();

@@ -139,7 +139,7 @@ TEST_F(SkinTest, OnAFullDiskTheSkinStaysAsItWas) {
 
 TEST_F(SkinTest, TheFirstThreadsStoreTheBuiltInSkinsOnce) {
     for (int round = 0; round < 10; ++round) {
-        stored("");  // opens the new database before the threads do
+        stored("");  // opens the new database, so that the threads compete only for the skins
         std::vector<std::thread> pages;
         for (int i = 0; i < 8; ++i) pages.emplace_back([] { skins().getGrayStatus(); });
         for (std::thread& page : pages) page.join();

@@ -5,7 +5,7 @@
 #include "scriptedserver.h"
 
 namespace {
-// The service takes the bytes, and only the body of its answer tells whether it keeps them.
+// An answer with status 200 can still refuse the bytes, in its body. Then the upload must fail.
 TEST(Answers, TellWhetherAnUploadIsStored) {
     TransferKit kit;
     writeFile(kit.path("a"), noise(1000));

@@ -58,7 +58,7 @@ public:
         return write();
     }
 
-    // The state and the finished bytes of a task's rows, by partIndex.
+    // A task's rows by partIndex: the state and the finished bytes of each slice.
     using Rows = QMap<int, QPair<qint32, qint64>>;
     Rows downloadRows(const QString& lsid) {
         std::lock_guard lock(mutex);

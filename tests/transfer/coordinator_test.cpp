@@ -1,4 +1,4 @@
-// How UploaderManager and DownloaderManager decide. There is no network: each slice ends as the test says.
+// What UploaderManager and DownloaderManager do when slices end or fail. A script takes the network's place.
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
@@ -49,7 +49,7 @@ struct Upload : UploaderManager {
     Script& script;
 };
 
-// Writes as many bytes into the file as an attempt claims to have received.
+// Instead of receiving bytes, each attempt writes made-up ones into the file.
 struct Download : DownloaderManager {
     Download(const QString& path, SliceDownloadQueue& queue, Script& script, std::function<bool()> stop = {})
         : DownloaderManager(path, queue, std::move(stop)), script(script) {}
@@ -263,7 +263,7 @@ TEST_F(Coordinators, uploadOfAChangedFileIsntDoneByItsOldParts) {
     }
 }
 
-// The callback that fetches addresses stops the upload, but reports a success. start() must still return an error,
+// The callback that fetches addresses calls stop(), but returns 0 for a success. start() must still return an error,
 // even after stop(0).
 TEST_F(Coordinators, aRunThatWasStoppedHasNotSucceeded) {
     for (const int code : {506, 0}) {

@@ -78,7 +78,7 @@ private:
 };
 
 // While the disk is stuck, the writer's queue fills up, and the download must stop reading from the network.
-// A full queue alone doesn't count as pressure on the disk.
+// hddWritePressurePercent() must be 0 meanwhile: it measures slow writes, not a full queue.
 TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
@@ -171,7 +171,7 @@ TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;
     disk.goodWrites = 1;
-    // A correct download sends no third request while the disk is stuck. So the disk also recovers after 200 ms.
+    // Only a faulty download sends a third request while the disk is stuck. Otherwise it recovers after 200 ms.
     disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);
     auto* const downloader =
         new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));

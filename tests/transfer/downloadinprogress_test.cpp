@@ -151,8 +151,8 @@ TEST_F(InProgress, aStoppedCheckLeavesTheBytesForTheNext) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// Older versions didn't note from which remote file the bytes of a partial file come. So the hash of the whole file has
-// to show whether they are right.
+// Older versions of the library didn't note from which remote file the bytes of a partial file come. So the hash of the
+// whole file has to show whether they are right.
 TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
     for (const bool isRight : {true, false}) {
         writeFile(partial, isRight ? content.left(700) : QByteArray(700, 'x'));

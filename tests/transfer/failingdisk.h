@@ -3,10 +3,9 @@
 #include <atomic>
 
 extern std::atomic<int> failingSyncs;  // how many of the next calls report that a file's bytes are lost
-// isDiskLocal: files seem to lie on a local disk, not on a network disk. failsAtOnce: syncfs() fails, which writes all
-// files to the disk together. writtenAtOnce: how often syncfs() was called.
+// isDiskLocal: files seem to lie on a local disk, not on a network disk. failsAtOnce: syncfs() fails.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;
-extern std::atomic<int> writtenAtOnce;
+extern std::atomic<int> writtenAtOnce;    // how often syncfs() was called
 extern std::atomic<bool> isWindowsShare;  // files seem to lie on a Windows share
 // True: files can't have hard links, and two files can't exchange their names. Many FUSE disks are like this.
 extern std::atomic<bool> hasOneNameEach;

@@ -291,7 +291,7 @@ TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// The new file must be private from the start. A program that opens it earlier could go on reading it afterwards.
+// The new file must be private from the start. Otherwise a program could open it early, and go on reading it later.
 TEST_F(InProgress, NobodyReadsWhatReplacesAPrivateFileWhoCouldNotReadThatOne) {
     writeFile(target, "diary");
     ASSERT_TRUE(QFile::setPermissions(target, QFile::ReadOwner | QFile::WriteOwner));

@@ -1,5 +1,5 @@
 #pragma once
-// A listening socket for servers that a test writes itself.
+// A listening socket, for tests with a server of their own.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>

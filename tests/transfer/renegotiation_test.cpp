@@ -49,8 +49,8 @@ void write(SSL* ssl, const QByteArray& bytes) {
 void shakeHandsAgain(SSL* ssl) {
     char byte;
     EXPECT_EQ(1, SSL_renegotiate(ssl));
-    EXPECT_EQ(1, SSL_do_handshake(ssl));  // only requests the handshake
-    SSL_peek(ssl, &byte, 1);              // returns after the handshake, or earlier if data comes first
+    EXPECT_EQ(1, SSL_do_handshake(ssl));  // only asks the client for a handshake
+    SSL_peek(ssl, &byte, 1);              // does the handshake, unless the client's data comes first
 }
 
 TEST(Renegotiation, DisturbsNoTransfer) {

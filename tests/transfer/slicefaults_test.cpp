@@ -23,7 +23,7 @@ struct SlicedFaults : testing::Test {
     SlicedFaults() {
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
-        SpdlogBridge::getInstance().logToConsole(level::off);  // may go to a file, which fillDisk() would limit
+        SpdlogBridge::getInstance().logToConsole(level::off);  // the console may be a file, which fillDisk() limits
     }
 
     qint64 place(qint64 from = 0, qint64 to = fileSize) {
@@ -233,7 +233,6 @@ TEST_F(SlicedFaults, uploadsEndInTheRightBytes) {
         }
 }
 
-// Here the checkpoints lie in the real task database.
 TEST(SlicedTransfers, goOnFromTheTaskDatabase) {
     TransferKit kit;
     DbBase::setDataFolder(kit.folder.path());

@@ -12,7 +12,6 @@
 
 namespace {
 
-// A disk that has room for `room` bytes.
 struct FullDisk : QBuffer {
     qint64 room = 0;
     qint64 writeData(const char* data, qint64 length) override {

@@ -135,7 +135,7 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
         QFile::remove(kit.path("a"));
         const QString url = kit.cloud.downloadAddress("a.bin", scheme);
         arrange(trouble);
-        if (random() % 2) kit.cloud.answerRangeWithWholeFile();  // then a download that was cut off begins again
+        if (random() % 2) kit.cloud.answerRangeWithWholeFile();  // then a download that was cut off begins at byte 0
         const Outcome outcome = downloadWhole(url, kit.path("a"));
         kit.cloud.clearFaults();
 
@@ -211,7 +211,7 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
                 [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
-    // True: the server doesn't answer. When the other nine files have ended, the three that still wait are stopped.
+    // True: the server doesn't answer. When nine of the 12 files have ended, goesOn() stops the last three.
     bool isSilent = false;
     int asked = 0;
     const auto sendAll = [&] {
@@ -398,7 +398,7 @@ TEST(TransferFaults, TheHeadOfAnAnswerStaysAsItCame) {
     downloader->release();
 }
 
-// The caller deletes the file after a stop. If the download made a new one, nobody would delete that.
+// After a stop the caller deletes the file. If the download created it again, nobody would delete it.
 TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));
@@ -471,7 +471,7 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     FileUploader uploader(kit.cloud.httpsExpired() + path, kit.path("a"), 0, 999, nullptr);
     EXPECT_EQ(13, upload(uploader).code);
     setExtraCaFile({});
-    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // no longer trusted, although a connection is still open
+    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // the connection that is still open must not be used
 }
 
 // Qt's number for this error is 0, which must not be taken for a success.
@@ -552,7 +552,7 @@ TEST(TransferFaults, NothingIsLeftAfterThousandsOfSmallTransfers) {
     for (int i = 0; i < 500; ++i)
         for (const auto scheme : {Cloud::Http, Cloud::Https}) both(scheme);
     const auto isAllGone = [&] { return openHandles() <= handles && threadCount() <= threads; };
-    for (int i = 0; i < 2000 && !isAllGone(); ++i) QThread::msleep(10);  // the service has to close its side, too
+    for (int i = 0; i < 2000 && !isAllGone(); ++i) QThread::msleep(10);  // the service's sockets close a bit later
     EXPECT_LE(openHandles(), handles);
     EXPECT_LE(threadCount(), threads);
 }

@@ -52,7 +52,7 @@ TEST(Upload, PostsWithTheHeadersItIsGivenAndAgainAfterACut) {
     EXPECT_EQ(local, kit.cloud.read("a.bin"));
     EXPECT_FALSE(kit.cloud.seen().last().headers.contains("empty"));
     EXPECT_EQ("identity",
-              kit.cloud.seen().last().headers["accept-encoding"]);  // uncompressed: the uploader has to read refusals
+              kit.cloud.seen().last().headers["accept-encoding"]);  // the uploader can't read compressed answers
 }
 
 TEST(Upload, LeavesTheCdnAtItsFirstFailure) {

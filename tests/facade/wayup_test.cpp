@@ -98,7 +98,6 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     EXPECT_TRUE(eventually([&] { return waited == 10; }));
 }
 
-// The safe box closes after a while. When it has been opened again, uploads must work with its new session.
 TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenOpenedAnew) {
     for (const QString name : {"a.txt", "b.txt"}) {
         service.closeSafeBoxes();

@@ -131,7 +131,7 @@ TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
     for (int i = 0; i < 250; i++) add(i);
     H5fileListParam request;
     request.type = SafeBoxSpace;
-    request.catalogID = Root;  // EventListingsChanged names the root like this
+    request.catalogID = Root;  // hosts get this id for the root, but the PDS API calls it "/"
     request.pageSize = 60;
     QSet<QString> names;
     const auto turnTo = [&](int page) {

@@ -213,7 +213,7 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
 
     service.fail(500, {"publishLocalDynamic"});
     EXPECT_NE(uploadToGroup({put("c.txt", "3")}), 0);
-    EXPECT_EQ(cache().book().all().size(), 2);  // no new task: without the post, the group wouldn't hear of it
+    EXPECT_EQ(cache().book().all().size(), 2);  // no new task, because the group couldn't be told of it
 
     service.forgetRequests();
     whenAResultComes = [] { disk().stopAll(1, {}); };

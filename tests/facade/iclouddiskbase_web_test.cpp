@@ -80,8 +80,7 @@ TEST_F(WebPages, OpenSignedIn) {
     EXPECT_EQ(disk().h5OpenWebExtractFile(target, -1), 1);
 }
 
-// The library uses the login of the account that the page names, even if the tasks of another account are loaded, or
-// none.
+// The library uses the login of the account that the page names, even if no tasks or another account's are loaded.
 TEST_F(WebPages, OpenWithTheLoginOfWhomThePageNames) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);

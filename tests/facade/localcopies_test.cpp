@@ -53,7 +53,7 @@ protected:
         request.MD5 = QCryptographicHash::hash(content, QCryptographicHash::Md5).toHex();
         return request;
     }
-    // Opens the file and returns the contents that the user gets to see, one after the other.
+    // Opens the file. Returns the content of each local file that the host is told to show.
     QVector<QByteArray> open(const QString& name, int files = 1) {
         const auto opened = [this] {
             QStringList paths;
@@ -145,7 +145,7 @@ TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
     EXPECT_EQ(open("y/f.txt"), Seen{"of y, 1"}) << "of the same name and length";
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 1"});
     drive.put("x/f.txt", "of x, 2");
-    // A backup links the file. That changes its stamp, but the file must not count as edited.
+    // A backup makes a hard link. That changes the file's stamp, but the file must not count as edited.
     EXPECT_EQ(link(qPrintable(path("down/f.txt")), qPrintable(path("backup"))), 0);
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 2"});
     EXPECT_EQ(localTree(path("down")).size(), 2u) << "nobody had written the old copy";
@@ -262,7 +262,7 @@ TEST_P(LocalCopies, AChosenFileThatGetsANumberReplacesOnlyItsOwnCopyOfThatName) 
     }
 }
 
-// Some local disks take these two names for one.
+// On some file systems, "Report.txt" and "report.txt" are the same file.
 TEST_P(LocalCopies, NamesThatDifferInTheCaseOfLettersTakeNothingFromEachOther) {
     drive.put("x/Report.txt", "of x");
     drive.put("y/report.txt", "of y");
@@ -381,8 +381,8 @@ TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     EXPECT_EQ(localTree(path("down")), (FileTree{{"a/", ""}, {"a/one", text}, {"a (1)/", ""}, {"a (1)/two", text}}));
 }
 
-// The local "f" is the user's own, so the service's "f" is saved as "f (1)". The service's "f (1)" is equal and shares
-// that local file. So a new version of "f" must not replace it.
+// The service's files "f" and "f (1)" are equal. The user has a local "f", so both are saved as one local file "f (1)".
+// If "f" then changes at the service, its new version must not replace that local file.
 TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -428,7 +428,7 @@ TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhat
     for (const QByteArray day : {"second", "third", "fourth"}) {
         logInAgain();
         for (const char* name : {"a/ours", "a/edited", "a/saved"}) drive.put(name, day);
-        // Links the files as a backup does, and on the last day restores them.
+        // A backup makes hard links, and on the last day restores the files. Neither may count as an edit.
         for (const char* name : {"ours", "edited (1)", "saved (1)"}) {
             const QByteArray local = QFile::encodeName(path("down/a/") + name),
                              backup = QFile::encodeName(path(name) + day);
@@ -442,7 +442,7 @@ TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhat
     }
 }
 
-// An earlier download of the file was stopped, but still holds the partial file.
+// A stopped download still has the partial file locked. The new one must wait, instead of failing after a few tries.
 TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
     const QByteArray content(3 << 20, 'x');
     drive.put("film", content);
@@ -457,14 +457,13 @@ TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
     NetClient::setPausePercent(10);  // without pauses, all tries would be over before the test sees them
     const LoggedLines log(level::warning);
     ask("film");
-    // After most other errors, the download would have failed after a few tries.
     ASSERT_TRUE(eventually([&] { return log.with("another download fills the partial file").size() > 10; }));
     stopped.reset();
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(local("film"), content);
 }
 
-// The folder may be on a USB stick that was pulled out. Nobody would find files that are written in its place.
+// The folder may be on a USB stick that was pulled out. In a new folder of its name, nobody would find the files.
 TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     drive.put("a/b/f.txt", "text");
     drive.put("f.txt", "text");

@@ -204,8 +204,8 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
         mine.erase(added.toStdString());
         std::string all;
         for (const auto& [there, content] : mine) all += there + " = " + content + "; ";
-        // The mounted drive and the classic API don't tell the digest of an older content, so an edited file gets a
-        // second copy. The mounted drive also makes a second copy of a file that was there already.
+        // On the mounted drive and by the classic API, an edited file doesn't replace its older version, but becomes a
+        // second file. The mounted drive also stores a file again that it had already.
         const bool isReplaced = GetParam() <= Road::NewGroup;
         const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Road::Mounted;
         EXPECT_EQ(mine.size(), (isKnown ? 0u : 1u) + (each.isEdited && (isKnown || !isReplaced))) << all;
@@ -359,7 +359,7 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
 }
 
 // For a moment, the service says by mistake that the folder doesn't exist. The library must not upload all its files
-// again: somebody has deleted one of them at the service.
+// again. Otherwise a file would come back that somebody has deleted at the service.
 TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     if (GetParam() != Road::ClassicTree) GTEST_SKIP() << "elsewhere nothing is sent again";
     for (const char* name : {"1", "2", "3"}) put(QString("up/a/") + name, name);
@@ -500,9 +500,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// An encrypted container keeps its size and date when it is written. Only its ctime tells of that, but a backup that
-// links a file changes the ctime, too. The service must get the written file again, but no second copy of the linked
-// one.
+// Writing to an encrypted container changes its ctime, but not its size or mtime. A backup that makes a hard link
+// changes the ctime, too. The service must get the written file again, but no second copy of the linked one.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     const QStringList names{"a/written", "a/linked"};
     for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());
@@ -624,8 +623,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
         }
 }
 
-// Nothing has arrived of "a.pdf". The library must not take "a(1).pdf" for it, although the service gives such names if
-// the wanted one is taken.
+// "a(1).pdf" has arrived, but the equal file "a.pdf" hasn't. The library must not think that the service has only added
+// a number to the name of "a.pdf".
 TEST_P(LostAnswers, OfTwoEqualFilesLeaveBoth) {
     for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
         service.fail(503, {path, {}, 1, Requests::Always});
@@ -842,7 +841,7 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
 }
 
 // If the service is unavailable, the folder's scan must fail, instead of thousands of files one by one. Another upload
-// doesn't change that while it still waits for an address.
+// is running, but still waits for an address. So it doesn't prove that the service can be reached.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -889,8 +888,8 @@ TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     EXPECT_FALSE(space.has("up"));
 }
 
-// The service refuses to complete the file, so the next try must upload it. This must also work for tasks of older
-// versions, which have no MD5 digest.
+// The service refuses to complete the file, so the next try must upload it again. That must also work for old tasks,
+// which have no MD5 digest.
 TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     put("a.txt", "text");
     service.refuse("1909019999", {"omplete", {}, 1, Requests::Always});

@@ -48,7 +48,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     ASSERT_TRUE(eventually([&] { return page(3)["totalRecord"].toInt() == 2; }));
     EXPECT_EQ(row(page(3), "large.bin")["status"], 4);
     EXPECT_EQ(page(1)["totalRecord"].toInt(), 0);
-    EXPECT_EQ(page(3, {}, 0)["startIndex"].toInt(), 1);  // some of the host's pages count from 0
+    EXPECT_EQ(page(3, {}, 0)["startIndex"].toInt(), 1);  // some pages ask from entry 0 on, but the first entry is 1
 
     QJsonValue counts;
     EXPECT_EQ(disk().onH5GetTransferCountEx(user(), 0, counts, 7, "tag"), 0);
@@ -182,7 +182,7 @@ TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {
         cache().book().setCurrentSize(file->getlsid(), quarter << 18);
         file->speed = quarter << 20;
         page(1);
-        QThread::msleep(2);  // without a pause, there would be no speed to measure
+        QThread::msleep(2);  // time must pass, or there would be no speed to measure
     }
     const QStringList lines = log.with("array size: 4; average speed: ");
     ASSERT_EQ(lines.size(), 1);

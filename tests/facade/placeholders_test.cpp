@@ -1,4 +1,4 @@
-// Files of a sync folder whose content is still in the cloud, on a system with such placeholder files.
+// Placeholder files, whose content is still in the cloud. The tests play an operating system that has them.
 #include "platform/placeholders.h"
 #include "base/records/notify.h"
 #include "base/regutil.h"

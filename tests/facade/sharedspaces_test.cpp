@@ -90,7 +90,7 @@ TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     EXPECT_EQ(space().tree(), localTree(path("up")));
 }
 
-// A logout ends the listing of a folder, even if another request opens the download queues again meanwhile.
+// A logout ends the listing of a folder, even if another request opens the gate for downloads again meanwhile.
 TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     for (int i = 0; i < 250; i++) space().put(QString::number(i), "text");
     const QString pages = isFamily() ? "queryContentList" : "queryGroupContentList";

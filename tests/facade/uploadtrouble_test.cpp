@@ -114,7 +114,7 @@ TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/new", "new");
     service.clearFaults();
     HostHooks hooks;
-    // The request calls this hook when it has started the folder. The hook returns when the folder's upload is over.
+    // The request calls this hook when it has started the folder, and can't go on before the folder's upload is over.
     hooks.resetListUI = [&, asker = std::this_thread::get_id()](int, int) {
         EXPECT_TRUE(std::this_thread::get_id() != asker || eventually([&] { return isOver(root); }));
     };

@@ -59,7 +59,6 @@ protected:
         EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
         return root;
     }
-    // Runs `step` right before the second request for a folder's list.
     void beforeTheSecondList(const std::function<void()>& step) { service.before({"/file/list", {}, 2}, step); }
     int opened() const {
         int count = 0;
@@ -122,7 +121,7 @@ TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     EXPECT_TRUE(eventually([&] { return localTree(path("mounted")) == service.tree(); }));
 }
 
-// After some logins the library has no user id, but the page still sends the one from an earlier login.
+// After some logins the library has no user id. A download that names the id of an earlier login must still arrive.
 TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
     service.put("a.txt", "text");
     const int number = user();
@@ -145,13 +144,12 @@ TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// If the service doesn't answer for one folder, the request asks for no more sizes. The scans ask for them later.
+// downloadEx() asks the service for the folders' sizes. If an answer doesn't come, it must leave the rest to the scans.
 TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
     std::atomic<int> inVain{0};
-    // Counts the requests for sizes that downloadEx() sends itself. It sends them before there are tasks, and the scans
-    // later.
+    // Counts only the requests of downloadEx(): the scans ask later, when there are tasks.
     service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });
     service.loseAnswer(sizes);
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
@@ -164,7 +162,7 @@ TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };
     for (int i = 0; i < 120; i++) put(i);
-    const qint64 second = QDateTime::currentSecsSinceEpoch();  // listings tell whole seconds
+    const qint64 second = QDateTime::currentSecsSinceEpoch();  // listings give times in whole seconds
     ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
     service.after({"/file/list"}, [&] {
         service.put("a/0", "changed");
@@ -230,8 +228,8 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
     }
 }
 
-// The last file may have all its bytes, or be empty, and still not have its name in the folder. So the folder isn't
-// complete.
+// The user stops a folder whose last file has all its bytes, but not its final name yet. The list of finished
+// tasks must show the folder as partly downloaded.
 TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) {
     FakeDisk transfers;
     transfers.hold("late");
@@ -270,7 +268,6 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) 
     }
 }
 
-// The user stops the only file that is missing. Then the folder is finished without an error.
 TEST_F(WayDown, AFolderIsFinishedWhenAPersonStopsTheLastFileOfIt) {
     service.put("a/small", "text");
     service.put("a/large", QByteArray(1 << 20, 'l'));
@@ -612,7 +609,7 @@ TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
             << qPrintable(name);
 }
 
-// The bytes come at once, but the partial file is locked. So the download begins again.
+// When the bytes arrive, another download has locked the partial file. So this download must begin again.
 TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
     service.put("a.txt", "text");
     QDir().mkpath(path("down"));
@@ -638,7 +635,7 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     Turns& line = queues().line(Direction::Down);
     const Turns::Places places = line.places();
     disk().setDownloadTaskLimit(1);
-    line.setPlaces({1, 0});  // one worker asks for the addresses of both files at once
+    line.setPlaces({1, 0});  // a single worker, which gets the addresses of both files by one request
     line.close();
     ASSERT_EQ(disk().downloadEx({ask("a.txt"), ask("b.txt")}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return line.size() == 2; }));
@@ -813,7 +810,7 @@ TEST_F(WayDown, AHostQueuesItselfWhatItDoesntWantQueued) {
     disk().stopAll(2, {});
 }
 
-// Without a row, nobody would know after a kill to which task the partial file belongs.
+// The download must wait for its row. Without it, nobody would know after a kill which task has the partial file.
 TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     service.put("a.txt", "text");
     std::thread request;

@@ -98,7 +98,6 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     EXPECT_TRUE(eventually([&] { return waited == 10; }));
 }
 
-// The safe box closes after a while. When it has been opened again, uploads must work with its new session.
 TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenOpenedAnew) {
     for (const QString name : {"a.txt", "b.txt"}) {
         service.closeSafeBoxes();
@@ -140,7 +139,7 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
                          c.isKnown ? "known" : QByteArray("half of ") + c.name + char('0' + i));
         std::promise<void> areSaved;
         service.after({c.request}, [&] {
-            // In one step: a half-written file would go up as a version of its own.
+            // A single write() for each file, so that the library never finds it half written.
             for (const QString& path : qAsConst(paths)) {
                 const QByteArray all = "all of " + path.toUtf8();
                 QFile file(path);
@@ -148,8 +147,8 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
             }
             areSaved.set_value();
         });
-        // The library may send one file by itself, before the others. Its request waits until all local files are
-        // saved, so that its upload doesn't end before.
+        // The library may begin with one file alone. The service lets it wait until all local files are saved, so that
+        // its upload doesn't end before.
         if (c.files > 1)
             service.before({"/file/create"},
                            [saved = areSaved.get_future().share()] { saved.wait_for(std::chrono::seconds(5)); });

@@ -313,7 +313,7 @@ TEST_F(HostFiles, ADamagedListIsNoSuccess) {
     EXPECT_TRUE(QFile::exists(before)) << "\"clear\" can't be sure of a list that nobody can read";
 }
 
-// The started transfer fails at once, maybe before the program has seen it running.
+// The file is gone, so its transfer fails at once. "start" must fail, too, even if it never saw the transfer run.
 TEST_F(HostFiles, AStartThatBringsNothingIsNoSuccess) {
     for (const char* space : {"personal", "mount", "classic"}) {
         SCOPED_TRACE(space);
@@ -350,7 +350,7 @@ TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     }
 }
 
-// The library also has the folder in its list of finished tasks, but the program must print the folder only once.
+// The folder is also in the library's list of finished tasks. But "tasks" must not show it as uploaded.
 TEST_F(HostFiles, ManyRefusedNamesAreAllInTheList) {
     constexpr int Names = 12;  // "put" itself prints only the first ten failed files of a folder
     write("tree/good", "text");
@@ -444,7 +444,7 @@ TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
     succeed({"put", "film"}, "film as film(1), ");
 }
 
-// The shell's "*" also finds this file. If "put" missed it, a user who then removes the local files would lose it.
+// If "put *" missed the file with the invisible mark, users who then remove the local files would lose it.
 TEST_F(HostFiles, AFileWhoseNameBeginsWithAnInvisibleMarkGoesUpBesideTheOneWithout) {
     const QString marked = QString(QChar(0xFEFF)) + "list.txt";
     write("list.txt", "without");
@@ -505,7 +505,7 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     service.keepTasksRunning(1);
     succeed({"mkdir", "c/d"});
     succeed({"mv", "a/one", "c"});
-    service.fail(502, {"/task"});  // a question about the move fails; the file must get its new name all the same
+    service.fail(502, {"/task"});  // a question about the move fails; the file must still get its new name
     succeed({"mv", "b/two", "/c/d/second"});
     EXPECT_EQ(service.read("c/d/second"), "2");
     succeed({"mv", "b", "renamed"});

@@ -176,8 +176,7 @@ struct HostAsked : HostAtWork {
     }
 };
 
-// A command whose sender no longer waits must not be carried out: its user was told that nothing happens. A "pause"
-// would let the transfer wait for ever.
+// When a terminal stops waiting for an answer, it says that the command has failed. So the command must have no effect.
 TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
     write("film", noise(20_MiB));
     QProcess process;
@@ -186,7 +185,7 @@ TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
     const QJsonObject question{{"account", Cloud::Account}, {"words", QJsonArray{"pause"}}};
     close(ask(question));
     QJsonObject late = question;
-    late["until"] = 1;  // a time long ago: one millisecond after the start of this machine
+    late["until"] = 1;  // the latest time to begin, in ms since this machine started: long over
     const int waiting = ask(late);
     ASSERT_EQ(kill(pid_t(process.processId()), SIGCONT), 0);
     const Outcome list = run({"tasks"}, config);

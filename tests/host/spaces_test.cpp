@@ -107,7 +107,8 @@ TEST_P(HostOwnFiles, OnlyAnUntouchedCopyIsReplaced) {
     write("back/equal", "newer");
     write("back/own", "own");
 
-    const bool isForgotten = space == "safe";  // no list keeps the finished transfers of the safe box
+    // A login deletes the finished tasks of the safe box. So the library takes "came" for the user's own file.
+    const bool isForgotten = space == "safe";
     const auto replaced = [&](const QString& line) {
         return isForgotten ? "downloaded " + line.section(',', 0, 0) + " as " + line.section(',', 0, 0) + " (1)," +
                                  line.section(',', 1)
@@ -175,7 +176,7 @@ TEST_P(HostKilled, ATransferGoesOn) {
     qint64 sent = 0;
     for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
-    EXPECT_LT(sent, size * 2 / 3);  // slices that were on their way are sent again
+    EXPECT_LT(sent, size * 2 / 3);  // slices that weren't complete at the kill are sent again
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 
     QDir(home.path()).mkdir("back");
@@ -203,8 +204,8 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
-// Another terminal pauses the download. "get" must wait for it, although other transfers have failed, even an upload
-// from the same local folder.
+// Another terminal pauses the download. "get" must wait until the download goes on, although other transfers have
+// failed, even an upload from the same local folder.
 TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
     Drive drive = shared();
     drive.put("film", noise(20_MiB, 1));
@@ -227,7 +228,7 @@ TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
     EXPECT_TRUE(outcome.output.contains("downloaded film")) << outcome.output.toStdString();
 }
 
-// If "put" succeeded, the user could remove the folder and lose the film.
+// The upload of the film is stopped. So "put" must fail: otherwise the user could remove the folder and lose the film.
 TEST_P(HostKilled, AFolderThatSomethingWasStoppedInHasNotArrived) {
     shared();
     write("tree/film", noise(20_MiB, 1));
@@ -452,7 +453,7 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(service.read("tree/in/deep"), "deep");
     EXPECT_EQ(service.read("tree/top"), "top");
 
-    // If the service refuses a folder, it stays in the list as failed, and "tasks" fails until "start" has tried again.
+    // A folder that the service refuses stays in the list as failed. "tasks" fails until "start" has tried again.
     write("other/in/deep", "other");
     service.refuse("200000650", {"ICatalog", {}, 2, Requests::Always});
     EXPECT_NE(run({"--space", "classic", "put", "other"}, config).code, 0);
@@ -488,7 +489,7 @@ TEST_F(HostAtWork, WhatIsFoundMeanwhileBelongsToNoOtherRequest) {
     EXPECT_FALSE(limit.hasExpired());
 }
 
-// In the classic tree a folder has no task, only its files have. The program must report the folder all the same.
+// In the classic tree only files have tasks. The program must still report a whole folder in one line.
 TEST_F(HostAtWork, AFolderOfTheClassicTreeIsToldInOneLine) {
     for (int i = 0; i < 4; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
     QDir(home.path()).mkdir("back");
@@ -547,8 +548,7 @@ TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotComeDow
     EXPECT_FALSE(outcome.output.contains("downloaded")) << outcome.output.toStdString();
 }
 
-// The library's lists don't show stopped files, nor files that weren't found before the kill. "tasks" must fail all the
-// same.
+// Files that were stopped, or not found before the kill, are in none of the library's lists. "tasks" must still fail.
 TEST_F(HostAtWork, WhatIsStoppedAfterAKillIsMissing) {
     const struct {
         const char *space, *making;  // making: the request that makes the folder in the cloud
@@ -671,8 +671,7 @@ struct HostWithoutFiles : HostSpaces {
     static rlim_t filesOf(const QProcess& process) {
         return QDir(QString("/proc/%1/fd").arg(process.processId())).entryList(QDir::System | QDir::Files).size();
     }
-    // Returns whether the process has started its threads. It would end if it couldn't open files while a thread
-    // starts.
+    // Returns whether all threads have started. If the process ran out of open files before that, Qt would end it.
     bool hasAllThreads(const QProcess& process) {
         const int classicWorkers = std::string(GetParam()) == "classic" ? 15 : 0, pacing = 1;
         const QDir threads(QString("/proc/%1/task").arg(process.processId()));
@@ -682,8 +681,8 @@ struct HostWithoutFiles : HostSpaces {
         return names.contains("presence") && names.contains("links") &&
                names.count("QThread") >= classicWorkers + pacing;
     }
-    // Transfers files while the process can't open enough files for all its threads. The service holds back the
-    // addresses for the transfers until this limit is set.
+    // Runs a transfer. While it waits for its first address, the process loses the right to open more files. Later
+    // "start" must finish the transfer.
     void transfer(const QStringList& arguments) {
         std::promise<void> limited;
         const std::shared_future<void> isLimited = limited.get_future().share();

@@ -79,7 +79,7 @@ TEST_F(BackupDiskTest, IsStartedOnceAndEndsWhenAsked) {
     const ProcessEntry second = findProcess(Executable);
     EXPECT_EQ(zone().closeCloudSyncDiskExe(), 0);
     EXPECT_TRUE(awaitProcessEnd(second, 60000));
-    expectLogin(newProcess(second.id));  // the host starts the program again until destroy() is called
+    expectLogin(newProcess(second.id));  // the library starts the program again, until destroy() is called
     CCloudBackupZone::destroy();
     EXPECT_EQ(processes().size(), 1) << "it outlives its hosts";
 }
@@ -118,7 +118,7 @@ TEST_F(BackupDiskTest, TwoHostsReplaceADeadOneOnceAndAWellOneNever) {
     ASSERT_TRUE(endProcess(findProcess(Executable)));
     const Remote second = newProcess(first);
     second.waitFor("logonAccount");
-    second.waitFor("checkOnline", 50);  // checks by both hosts
+    second.waitFor("checkOnline", 50);  // both hosts check it again and again, but must not replace it
     EXPECT_EQ(processes(), QVector<qint64>{second.process()});
     other.closeInput();
     EXPECT_TRUE(other.succeeds());

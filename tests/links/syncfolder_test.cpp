@@ -56,7 +56,7 @@ TEST_F(SyncFolder, OneThatMissesTheLoginGetsItAgain) {
     EXPECT_EQ(process.waitFor("updateAccount", 2).value(1)["Token"].toString(), Token);
 }
 
-// A program that misses the logout would go on with the files of this account.
+// If the sync folder misses the logout, it must be told again. Otherwise it would go on with this account's files.
 TEST_F(SyncFolder, OneThatMissesTheLogoutGetsItAgain) {
     const Program process("syncDisk.exe", {{"logoutAccount", Manner::Says, "cut off", 1000, 0, 1}});
     zone();
@@ -92,8 +92,7 @@ TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     EXPECT_LT(clock.elapsed(), 20000);
 }
 
-// The program answers late. If the host were told that the command has failed, it would send it again, and the program
-// would carry it out twice.
+// The program carries out the command, but answers late. If the host got an error, it would repeat the command.
 TEST_F(SyncFolder, WhatALateOneDoesAllTheSameHasNotFailed) {
     const Program process("syncDisk.exe");
     zone();
@@ -111,7 +110,7 @@ TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
     port.write("1");
     NamedEvent ready("Global\\__SYNC_SERVER_READY_EVENT__");
     zone();
-    for (const int times : {1, 2}) {  // when the second signal is logged, the first one has been dealt with
+    for (const int times : {1, 2}) {  // the second log line shows that the first signal was handled
         ready.set();
         EXPECT_TRUE(eventually([&] { return log.with("a companion has started").size() >= times; }));
     }

@@ -88,7 +88,7 @@ TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
         return task->getlocalPath();
     };
     const QString stopped = add("1", STATUS_DOWN_STOP), taken = add("2", STATUS_DOWN_STOP);
-    add("2", STATUS_DOWN_PAUSE);  // the file was requested again
+    add("2", STATUS_DOWN_PAUSE);  // requested again: this task still needs the partial file
     cache().refreshAccount(User, Cloud::Account);
     EXPECT_FALSE(QFile::exists(stopped));
     EXPECT_TRUE(QFile::exists(taken));

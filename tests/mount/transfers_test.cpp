@@ -113,7 +113,7 @@ TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
                 tasks << addUpload(path);
                 expected[QFileInfo(path).fileName().toStdString()] = localContent(path);
             }
-            QMap<QString, QByteArray> left;  // the database at the moment of the kill
+            QMap<QString, QByteArray> left;  // the database's files as a kill would leave them
             service.before({"/", {}, request}, [&] {
                 const auto step = CloudDiskDb::instance()->hold();
                 for (const QString& file : files()) left[file] = readFile(file);
@@ -296,7 +296,7 @@ TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     EXPECT_EQ(service.mounted().tree().size(), 1u);
 }
 
-// On the mounted drive a new version can't replace a file, so the user has to know that the file has changed.
+// If the local file changes during its upload, the service has the old content. So the upload must end with an error.
 TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     service.mounted().put("known", "known");
     for (const char* content : {"new", "known"}) {
@@ -530,7 +530,7 @@ TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
 
 // A host may add the folder's task after the file's. After two minutes the file no longer waits for it.
 TEST_F(MountTransfers, AFileWaitsForTheTaskOfItsFolder) {
-    constexpr int Looks = 121;  // one look a second
+    constexpr int Looks = 121;  // the library looks for the folder's task once a second
     TaskMountProcessThread uploads(TaskMountProcessThread::Uploads), repairs(TaskMountProcessThread::FolderRepairs);
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->setlsid("folder");
@@ -564,7 +564,7 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
 }
 
-// A host gets 0, because a pause is no failure. But a loop that ended the run with 0 would finish the task.
+// For a paused task a host gets 0. But the library's own loops must get an error: with 0 they would finish the task.
 TEST_F(MountTransfers, ALoopHearsThatItsTaskIsPaused) {
     service.mounted().put("there", "text");
     for (const CloudFileBasePtr& task : {addUpload(put("new", "text")), CloudFileBasePtr(want("there"))}) {

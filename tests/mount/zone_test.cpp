@@ -79,7 +79,7 @@ TEST_F(MountZone, TheFolderIsTheAccountsOwn) {
         EXPECT_NE(again, path);
         if (!again.isEmpty()) QDir().rmpath(again);
     }
-    QDir().rmpath(path);  // the folder may lie outside the test's own one
+    QDir().rmpath(path);  // it may lie outside the folder that is removed after the test
 }
 
 TEST_F(MountZone, OnlyAnAnswerThatRepeatsTheRequestIsASuccess) {

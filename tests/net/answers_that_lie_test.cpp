@@ -1,4 +1,4 @@
-// Sends each request to a server with wrong answers. It must fail each time, with the code that callers know.
+// Sends each request to a server that gives wrong answers. The request must fail each time, with the right error code.
 #include "liecases.h"
 
 using namespace lies;
@@ -324,7 +324,6 @@ qint64 expected(const Codes& codes, Means meaning) {
 
 class AnswersThatLie : public LyingTest {
 protected:
-    // Sends the request with new clients.
     qint64 send(const Case& request) {
         logIn();
         CloudNet classic(Account);

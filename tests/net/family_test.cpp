@@ -317,7 +317,7 @@ TEST_F(FamilyWire, EveryFactOfAListArrives) {
     EXPECT_EQ(member->getsid() + member->getmemberAccountType() + member->getpsid() + member->getname(), "atfn");
 }
 
-// ---- through the service
+// ---- with the stand-in for the service ----
 
 class FamilyRoad : public ServiceTest {
 protected:
@@ -330,7 +330,6 @@ protected:
         EXPECT_TRUE(client);
         return *client;
     }
-    // Asks for an address and sends the bytes there.
     qint64 send(const QString& path, const QString& folderPath, const std::function<void()>& between = {}) {
         CloudNetUploadRequestParam param;
         param.localPath = path;

@@ -1,8 +1,8 @@
 #pragma once
 // Runs jobs that write to the databases, one at a time on one thread, in the order in which they were added.
 //
-// Any thread may add a job, and a job may add others. No accepted job is lost: the process ends, and the queue is
-// destroyed, only after the waiting jobs have run. The exception is a job that hangs, see finish().
+// Any thread may add a job, and a job may add others. No accepted job is lost: the process ends only after all have
+// run, unless one hangs (see finish()).
 #include <chrono>
 #include <condition_variable>
 #include <functional>

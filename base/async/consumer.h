@@ -29,6 +29,6 @@ private:
     const std::function<void(int)> work;
     std::atomic<int> current{-1};
     // The queue's mutex guards `turn` and `stopped`.
-    QString turn;  // the current id as a key of the queue's Turns; empty if the consumer has no place there
+    QString turn;  // the current id as a key of the queue's Turns; empty while idle and after stop()
     bool stopped = false;
 };

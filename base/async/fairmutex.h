@@ -35,7 +35,7 @@ public:
         pthread_mutex_unlock(&m_mutex);
     }
     bool isHeldHere() const { return m_owner == std::this_thread::get_id(); }
-    bool isWaitedFor() const { return m_isWaitedFor; }  // true while a thread waits in the line for it
+    bool isWaitedFor() const { return m_isWaitedFor; }  // true while a thread has to wait for longer than a moment
 
 private:
     bool lockSoon() {

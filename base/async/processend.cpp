@@ -63,8 +63,8 @@ void leaveAtOnce(int exitCode, void*) {
     _exit(exitCode);
 }
 
-// The steps of LastCommands call hooks of the host. When the process already exits, these hooks may use objects of the
-// host that are destroyed. So the steps are dropped.
+// The steps of LastCommands call hooks of the host. When the process exits, the objects that these hooks use may be
+// destroyed already. So the steps are dropped.
 void forgetLastCommands() {
     std::lock_guard lock(state().mutex);
     auto& steps = state().steps;
@@ -73,7 +73,8 @@ void forgetLastCommands() {
 }
 
 // Ends the background work when the process exits. If some of it still runs, registers leaveAtOnce() as an exit
-// handler. The newest handler runs next, so the process ends before more static objects are destroyed.
+// handler. Handlers run from the newest to the oldest, so this one ends the process before more static objects are
+// destroyed.
 void endBeforeStatics() {
     forgetLastCommands();
     ProcessEnd::begin();
@@ -82,7 +83,7 @@ void endBeforeStatics() {
 
 // Ends the background work when the process exits, before any static object is destroyed that a job may still use. For
 // that, this is a thread-local object of the main thread: these are destroyed before all static objects. An exit
-// handler could come too late, because newer static objects are destroyed before it runs.
+// handler could be too late: static objects that are newer than the handler are destroyed before it runs.
 struct MainThreadEnd {
     ~MainThreadEnd() { endBeforeStatics(); }
 };

@@ -56,9 +56,9 @@ struct ThreadEnd {
     ~ThreadEnd() { comes.set_value(); }
 };
 
-// For a job that ends the process itself, for example because it calls a hook and the host calls ProcessEnd::begin()
-// there. begin() can't wait for this job, because the job is waiting for begin(). Instead, the exit of the process
-// waits for the job's thread until the time limit, unless this thread itself calls exit().
+// A job may call a hook in which the host calls ProcessEnd::begin(). begin() can't wait for this job, because the job
+// is waiting for begin(). Instead, the process exits only when the job's thread has ended or the time is up. If this
+// thread itself calls exit(), nothing waits for it.
 void leaveThisJobRunning() {
     thread_local const ThreadEnd end;
     ProcessEnd::leaveRunning([job = currentThreadId(), end = end.isHere] {
@@ -106,7 +106,7 @@ int ThreadPool::enqueue(std::function<void()> task) {
         if (stopping) return NoWorkerNeeded;
         queue.push_back(std::move(task));
         if (needsWorker()) result = addWorker(failure);
-        // The mutex must still be locked: as soon as the job has run, the owner may destroy the pool.
+        // Notifies before the unlock: as soon as the job has run, the owner may destroy the pool with jobQueued.
         jobQueued.notify_one();
     }
     if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
@@ -212,15 +212,15 @@ void ThreadPool::runNextJob(Lock& lock) {
     runCaught(std::move(job));
     lock.lock();
     --running;
-    // Also wakes a job that is ending the process: in endWithProcess(), it waits until it is the only one left.
+    // The last running job may be the one that ends the process: in endWithProcess(), it waits for the others.
     if (running <= 1) becameIdle.notify_all();
 }
 
 // Runs the job, and destroys it before it counts as done. So the pool's owner can wait for the job, and then destroy
 // what it used.
 //
-// `last` is a local variable of the try block, so if the job throws, it is destroyed before the exception is caught.
-// Only so can a TaskRun in the job notice the exception and let its task fail.
+// If the job throws, `last` is destroyed before the exception is caught, because it belongs to the try block. This way
+// a TaskRun in the job notices the exception, and lets its task fail.
 void ThreadPool::runCaught(std::function<void()> job) const {
     try {
         const auto last = std::move(job);
@@ -233,7 +233,7 @@ void ThreadPool::runCaught(std::function<void()> job) const {
 }
 
 // Ends a worker. It joins the worker that ended before it, so at most one ended thread is left to join. After the
-// unlock, the owner may already have destroyed the pool. So nothing below uses the pool's members.
+// unlock, the owner may destroy the pool at any moment, so its members mustn't be used any more.
 void ThreadPool::leave(Lock& lock, Workers::iterator self) {
     Workers previous;
     previous.swap(left);

@@ -8,7 +8,7 @@
 // stop() and the destructor discard the waiting jobs and wait for the running ones.
 //
 // Any thread may call any member. A job of the pool may do so, too, but it must not wait for the pool to become idle
-// and must not destroy the pool. A worker doesn't hold the pool's mutex while it runs or destroys a job.
+// and must not destroy the pool.
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -38,8 +38,8 @@ public:
     enum Enqueued { WorkerStarted = 0, NoWorkerNeeded = 1, CreationBacksOff = 2 };
     int enqueue(std::function<void()> task);
 
-    // Discards the waiting jobs and returns when all running jobs have ended. If a job calls this, stop() waits neither
-    // for that job itself nor for jobs that are stopping that job's pool. Otherwise it would never return.
+    // Discards the waiting jobs and returns when all running jobs have ended. If a job calls this, stop() doesn't wait
+    // for that job, nor for jobs that are stopping the caller's pool: both would wait for ever.
     void stop();
     bool isStopped() const;  // true: new jobs are dropped
     // Like stop(), but waits no longer than the limit. Returns false if a job still runs that stop() would wait for.
@@ -59,7 +59,7 @@ public:
     // Changes the maximum; a number below the minimum is ignored. If the maximum grows, waiting jobs get workers at
     // once. If it shrinks, surplus workers end after their current job.
     void setMaxThreads(int number);
-    int threadCount() const;   // the workers that exist
+    int threadCount() const;
     int waitingCount() const;  // the jobs that no worker has taken yet
 
     // Returns how long to wait before asking for a thread again, after the system has refused it failStreak times in a

@@ -5,9 +5,9 @@
 // Each thread adds an item. One of the threads does the work for all items that wait, and the others wait for it. Items
 // that are added meanwhile belong to the next round, which one of their threads serves.
 //
-// If the last round had several items, the next round first waits until it has as many, but at most a millisecond. The
-// reason is that threads with similar work add their items at almost the same time. Without the wait, the first item
-// would often be served alone.
+// If the last round had several items, the next round first waits until it has as many, but at most a millisecond.
+// Threads with similar work add their items at almost the same time. Without the wait, the first item would often be
+// served alone.
 #include <QtGlobal>
 #include <chrono>
 #include <condition_variable>

@@ -112,8 +112,7 @@ QString Turns::take(const Sizes& sizes, bool hasTurn) {
     const QString key = next->second;
     const Kind kind = m_waiting[key].kind;
     const bool isAlone = kind.folder == NoFolder;
-    // Single files and files in folders alternate only if both could begin now. If only one kind could, the other kind
-    // keeps its turn.
+    // Single files and files in folders take turns. The turn changes only if files of both kinds could begin now.
     const bool isChosen = !kind.isToOpen && (isAlone ? nextInFolders(sizes) : first(sizes, Alone, Alone));
     if (isChosen) m_isFoldersTurn = isAlone;
     if (!isAlone) goOnWith(kind.folder);
@@ -191,11 +190,11 @@ void Turns::callThread() {
         Lock lock(m_mutex);
         if (m_openers == 0 || !m_work || !next(sizesThatMay())) return;
     }
-    if (m_threads.waitingCount() == 0) m_threads.enqueue([this] { work(); });  // otherwise a thread is already starting
+    if (m_threads.waitingCount() == 0) m_threads.enqueue([this] { work(); });  // otherwise a waiting job takes the key
 }
 
 void Turns::work() {
-    const auto callOther = qScopeGuard([this] { callThread(); });  // if m_work throws, a new job does the other keys
+    const auto callOther = qScopeGuard([this] { callThread(); });  // if m_work throws, a new job takes the other keys
     const auto next = [this] {
         Lock lock(m_mutex);
         return m_openers > 0 ? takeTurn() : QString();

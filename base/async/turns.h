@@ -9,8 +9,8 @@
 // - Large files can use only some of the places. While these are taken, smaller files overtake them.
 //
 // A key only says that there may be work, so the thread that gets it has to check. A thread can take more small files
-// along (takeSmall()). It puts those that it doesn't transfer back in front of the line. Threads are started when a key
-// may begin, and end after a minute without work.
+// along (takeSmall()). If it doesn't transfer all of them, it puts the others back in front of the line. Threads are
+// started when a key may begin, and end after a minute without work.
 //
 // Any thread may call any member. The lock is never held during a call of KindOf or Work.
 #include <QHash>
@@ -57,10 +57,11 @@ public:
     void clear();
     bool contains(const QString& key) const;
     int size() const;
-    QStringList keys() const;         // in any order
-    QStringList takeSmall(int most);  // takes more small files for a thread that has one already; they need no places
-    QString takeNow();                // takes the first key, even if no place is free; empty if there is none
-    QString take();                   // like takeNow(), but waits for a key; empty after stop()
+    QStringList keys() const;  // in any order
+    // These three take keys no matter how many files are already in work.
+    QStringList takeSmall(int most);  // takes more small files, for a thread that already works on one
+    QString takeNow();                // takes the first key; empty if there is none
+    QString take();                   // waits until there is a key, and takes it; empty after stop()
 
     // ---- threads and places ----
     // The threads of this object work while open() has been called more often than close(). After the last close(),
@@ -82,7 +83,7 @@ public:
 
 private:
     using Lock = std::lock_guard<std::mutex>;
-    using Place = std::pair<qint64, qint64>;  // the group, and a number that orders the keys in the group
+    using Place = std::pair<qint64, qint64>;  // where a key waits: its group, and its order within the group
     using Line = std::map<Place, QString>;
     using Next = const Line::value_type*;                         // the next key in a line, or null
     enum Group : qint64 { ToOpen, Alone, BackInFront, Folders };  // Folders + n is the group of folder n
@@ -106,7 +107,7 @@ private:
     Next nextInFolders(const Sizes& sizes) const;
     Next next(const Sizes& sizes) const;
     Sizes sizesThatMay() const;
-    // Takes the next key of these sizes, or returns an empty text. If hasTurn is true, the key gets a place.
+    // Takes the next key of these sizes, or returns an empty text. hasTurn: the key takes up a place (see m_turns).
     QString take(const Sizes& sizes, bool hasTurn = false);
     QString takeTurn();
     void goOnWith(qint64 folder);

@@ -36,10 +36,10 @@ public:
         return known.contains(name, Qt::CaseInsensitive);
     }
 
-    // From transaction() to commit() or rollback(), other threads of this process that use the database have to wait.
-    // So nobody may call a store while holding a lock that is also taken within transactions: that could be a deadlock.
-    // Transactions nest. If transaction() returns false, call neither commit() nor rollback(). DbTransaction takes care
-    // of that.
+    // From transaction() to commit() or rollback(), other threads of this process have to wait for the database. So
+    // don't call a store while you hold a lock that is also taken within transactions. Otherwise you could wait for the
+    // database, while the thread that has it waits for your lock. Transactions nest. If transaction() returns false,
+    // call neither commit() nor rollback(). DbTransaction takes care of that.
     bool transaction();
     [[nodiscard]] bool commit();
     bool rollback();
@@ -94,12 +94,12 @@ private:
     const QString password;
     std::function<bool()> make;
     mutable std::atomic<bool> isReady{false};
-    // True while start() runs. `make` uses the store, too, and mustn't begin another start().
+    // True while start() runs, so that `make`, which uses the store, doesn't begin another start().
     mutable bool isStarting = false;
 };
 
-// A transaction that is undone on destruction, unless commit() was called. Inner transactions that were begun but never
-// ended are undone by commit(), too.
+// A transaction that is undone on destruction, unless commit() was called. commit() undoes inner transactions that are
+// still open, and keeps everything else.
 class CLOUD_API DbTransaction {
 public:
     explicit DbTransaction(DbBase& store);
@@ -109,7 +109,7 @@ public:
 
     bool hasBegun() const { return level > 0; }
     [[nodiscard]] bool commit();
-    // Undoes inner transactions that were begun but never ended.
+    // Undoes inner transactions that are still open. This transaction stays open.
     void endInner() { endTo(level); }
 
 private:

@@ -23,17 +23,17 @@ namespace {
 constexpr int keptStatements = 128;
 constexpr int cacheKiB = 16 * 1024;
 constexpr int pageBytes = 1024;
-// When the log has this many pages, it is moved into the database file. If the log's own file is longer than
-// keptLogBytes, SQLite shortens it afterwards.
+// When SQLite's write-ahead log has this many pages, its changes are moved into the database file. If the log's "-wal"
+// file is longer than keptLogBytes, SQLite shortens it afterwards.
 constexpr int checkpointPages = 2 * 1024;
 constexpr int keptLogBytes = checkpointPages * pageBytes;
-// To allow changes of existing rows even on a full disk, reservedLogBytes are set aside for the log, and the database
-// file grows by growthBytes at a time.
+// Disk space that is reserved in advance, so that existing rows can be changed even on a full disk: for the log, and at
+// the end of the database file, which grows by growthBytes at a time.
 constexpr int reservedLogBytes = 512 * 1024;
 constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
-// When disk space is scarce, begin() moves a log that is longer than this into the file. Then the next transaction can
-// use nearly all of the reserve.
+// When disk space is scarce, begin() moves a log with more pages than this into the database file. Then the next
+// transaction can use nearly all of reservedLogBytes.
 constexpr int usedLogPages = reservedLogBytes / pageBytes / 8;
 constexpr int roomIsKnownMs = 100;
 // Up to this size, a file is checked for damage whenever it is opened. That takes some milliseconds.
@@ -113,8 +113,8 @@ void letFileGrow(sqlite3* handle) {
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_SIZE_HINT, &size);
 }
 
-// Returns whether the file begins with zeros: a power cut leaves such a file if its bytes weren't on the disk yet. If
-// other content can't be read, the file isn't taken for damaged, because the password may just be wrong.
+// Returns whether the file begins with zeros: a power cut leaves such a file if its bytes weren't on the disk yet. A
+// file that begins with anything else may be intact even if it can't be read: the password may be wrong.
 bool isErased(const QString& path) {
     constexpr int saltBytes = 16;
     QFile file(path);
@@ -223,8 +223,8 @@ bool DbConnection::openLocked(const QString& password) {
     const bool hasLog = hasLogAfter(handle, disk.takesLog ? "PRAGMA journal_mode=WAL" : "PRAGMA journal_mode");
     if (!hasLog) sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr);
     // Without a log, SQLite writes a journal for each transaction, over the previous journal. FULL makes sure that a
-    // power cut doesn't leave a mix of the two. Some disks keep old bytes until the new ones are complete, and don't
-    // need FULL.
+    // power cut doesn't leave a mix of two journals. A disk that keeps old bytes until the new ones are complete
+    // doesn't need FULL.
     const bool isSafe = hasLog || disk.keepsOldBytes;
     sqlite3_exec(handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
@@ -256,8 +256,8 @@ int DbConnection::unlockWithoutLog(const QString& password) {
 
 int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     close();
-    // Makes the files private. Otherwise other users of the machine could read them, or lock them and so block this
-    // process. A missing file is created here, because SQLite gives the log the permissions of the database file.
+    // Makes the files private, so that other users can't read them, or lock them and so block this process. A missing
+    // file is created here: it must be private before SQLite creates the log with the same permissions.
     if (QFile file(path); !file.exists()) openDirectly(file);
     for (const char* part : {"", "-wal", "-shm"}) makePrivate(path + part);
     // NOMUTEX: SQLite needs no lock of its own, because `mutex` guards every use of the handle.
@@ -290,9 +290,8 @@ bool DbConnection::fails(const char* what, int code) {
 
 bool DbConnection::hasMadeRoom(int code) { return hasFoundNoRoom(code) && levels == 0 && makeRoom(); }
 
-// Moves the log into the database file, so that the next write can use the log's room again. A large log is also
-// shortened, because it may be what has filled the disk.
 bool DbConnection::makeRoom() {
+    // A large log is also shortened, because it may be what has filled the disk.
     const bool isLarge = QFileInfo(path + "-wal").size() > keptLogBytes;
     const bool hasRoom = isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
     if (hasRoom) letFileGrow(handle);
@@ -327,7 +326,7 @@ bool DbConnection::isRoomScarce() {
     lookedForRoom.start();
     VolumeSpace space;
     const bool isScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
-    // With this number, begin() moves the log into the file now, while there is still room.
+    // The highest number makes begin() move the log into the file now, while there is still room.
     if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();
     return roomIsScarce = isScarce;
 }
@@ -435,9 +434,9 @@ bool DbConnection::flush() {
         if (!opened || levels > 0) return false;
         if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;
     }
-    // The log is written even after checkpoint(), which may have left changes in it. A database without a log has a
-    // journal, and each transaction ends by emptying it. This must reach the disk, too: otherwise a power cut undoes
-    // the transaction.
+    // checkpoint() may have left changes in the log, so the log must reach the disk in any case. A database without a
+    // log has a journal, and each transaction ends by emptying it. If the disk still has the old journal after a power
+    // cut, SQLite undoes the transaction.
     return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");
 }
 

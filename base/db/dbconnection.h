@@ -78,7 +78,7 @@ private:
     void close();
     // Moves all of the log into the file. The next change is then written at the log's start, so the log doesn't grow.
     bool endLog(int checkpointMode);
-    // Makes room for the next write if the disk is full, or nearly full.
+    // Moves the log into the database file, so that the next write can use the log's room again. False if that fails.
     bool makeRoom();
     // SQLite calls this after each commit to the log. Moves a long log into the database file.
     static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);

@@ -67,9 +67,9 @@ struct Piece {
     QString type, name, sql;
 };
 
-// Reads the definitions of all tables, then those of the indexes. If the list of definitions is damaged itself,
-// `pieces` stays empty and the result is true. Returns false if the list can't be read for another reason, for example
-// because another process uses the file.
+// Reads the definitions of all tables, then those of the indexes. If the list of definitions is damaged itself, returns
+// true without any `pieces`, and the new file becomes empty. Returns false if the list can't be read for another
+// reason, for example because another process uses the file.
 bool readPieces(File& file, QVector<Piece>& pieces) {
     Statement rows(file,
                    "SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
@@ -135,8 +135,8 @@ bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     return true;
 }
 
-// Copies a table from its first row on, and continues behind each damaged part. If the time is up, or no readable row
-// is found behind the damage, copies the rest backwards, from the last row to the damage. Returns false if the new file
+// Copies a table from its first row on, and continues behind each damaged part. If no readable row is found behind the
+// damage, or not in time, copies backwards from the last row instead, as far as possible. Returns false if the new file
 // has no room.
 bool copyTable(File& from, File& to, const QString& table, const QDeadlineTimer& patience) {
     sqlite3_int64 place = 0;

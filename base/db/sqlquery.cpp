@@ -19,7 +19,7 @@ QString placeholders(int count) { return QString("?,").repeated(count).chopped(c
 
 SqlQuery::Value& SqlQuery::nextValue() {
     if (valuesWereUsed) {
-        finish();  // the remaining rows would need the old values
+        finish();  // the last run's remaining rows can't be read without its values
         values.clear();
     }
     valuesWereUsed = false;

@@ -19,8 +19,7 @@
 #include "base/text/wellformed.h"
 
 // Times are stored as seconds since 1970, in 32 bits without a sign. The highest number stands for a time that isn't
-// set or doesn't fit. fromDbSeconds() returns local times. For the highest number, this is a time in 2106, not an
-// invalid one.
+// set or doesn't fit. fromDbSeconds() returns local times, and for the highest number a valid time in 2106.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
@@ -86,7 +85,8 @@ public:
     QDateTime timeValue(int column) const { return fromDbSeconds(longLongValue(column)); }
     QVariant value(int column) const;
     QVariant value(const QString& column) const;
-    // True if the column has the value that `other` has bound at this place. Never true for a double or a QByteArray.
+    // True if the current row has in `column` what `other` has bound at `place`. Never true for doubles and
+    // QByteArrays.
     bool hasValueOf(int column, const SqlQuery& other, int place) const;
 
     // About the last run: the id of the inserted row, and how many rows were inserted, changed or deleted. If an insert

@@ -29,8 +29,8 @@
 // The type of a field decides how it is stored: texts, 32-bit and 64-bit numbers (atomic or not), and times as seconds.
 // To store it differently, give field<> a conversion of your own as the third argument (see Plain).
 //
-// A column may also store a member of a derived class. Then only column sets for that class can have it:
-// tasks.columns<CloudFile>({..., "HASH"}). A column may have no field at all.
+// A column may also store a member of a class that is derived from Record. Only a ColumnSet for that class can have
+// this column: tasks.columns<CloudFile>({..., "HASH"}). A column may have no field at all.
 //
 // A table is a constant, so any thread may use it.
 #include <functional>
@@ -118,14 +118,13 @@ struct FieldOf {
     }
 };
 
-// A field that is a public member. Owner is only needed for a member that a derived class inherits from a second base
-// class, not from Record. Then Owner is the derived class: field<&CloudFolder::totalRecord, CloudFolder>().
+// A field that is a public member. Owner must be named if a class derived from Record inherits the member from another
+// base class: field<&CloudFolder::totalRecord, CloudFolder>().
 template <auto Member, class Owner = typename MemberTraits<decltype(Member)>::Owner,
           class Conversion = Plain<typename MemberTraits<decltype(Member)>::Type>>
 FieldOf<Owner, Member, Member, Conversion> field() {
     return {};
 }
-// A field with a getter and a setter.
 template <auto Get, auto Set, class Conversion = Plain<typename MemberTraits<decltype(Get)>::Type>>
 FieldOf<typename MemberTraits<decltype(Get)>::Owner, Get, Set, Conversion> field() {
     return {};

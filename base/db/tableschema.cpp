@@ -66,8 +66,8 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
         if (!row.hasValueOf(column, values, indexed[column])) found.append(indexed[column]);
     const bool isAlone = isThere && !row.next() && !row.hasFailed();
     if (isAlone && !found.isEmpty()) return found;
-    // Otherwise all values are written. If several rows have this key, only the first was compared. And if no value has
-    // changed, only a write shows whether the file can be written.
+    // Writes all values if several rows may have this key, because only the first was compared. Also if no value has
+    // changed: only a write shows whether the file can be written.
     found.resize(places.size());
     std::iota(found.begin(), found.end(), 0);
     return found;
@@ -167,8 +167,8 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
-// Drops this table's index with this name, unless the index already has the condition `rows`. If `rows` is empty, the
-// index is always dropped. An index of another table stays: it may have this name if freeName() couldn't read the file.
+// Drops this table's index of this name if it lacks the condition `rows`, or always if `rows` is empty. Never drops
+// another table's index: freeName() may return its name if it can't read the file.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",

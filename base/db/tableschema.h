@@ -39,11 +39,10 @@ public:
     const QString& select() const { return selectText; }                        // "SELECT all columns FROM table "
     int placeOf(const QString& column) const { return names.indexOf(column); }  // position in select(), or -1
     QString columnOf(int selector) const;                                       // empty if no column has this selector
-    int selectorOf(const QString& column) const;                                // NoSelector if there is none
+    int selectorOf(const QString& column) const;                                // NoSelector if the column has none
 
     // Call this at every start. It creates the table, or adds the columns and indexes that a table of an older version
-    // lacks. Failures are logged. Returns false if a column is still missing, for example on a full disk: then the
-    // table can't be used yet. An EveryStart index that is missing is tried again at the next start.
+    // lacks. Returns false if a column is still missing, for example on a full disk: then the table can't be used yet.
     bool bringUpToDate(DbBase& db) const;
     // The two steps of bringUpToDate(), for a store that has to do something between them. addColumns() returns false
     // if a column is still missing. A table works without its indexes, so makeIndexes() reports no failure.
@@ -61,8 +60,8 @@ public:
 protected:
     // Returns the place of the column that has this selector, or -1. A column's place is its position in select().
     int placeOfSelector(int selector) const;
-    // Writes the columns at these places, in all rows with a certain value in keyColumn. `values` is never run as a
-    // query. Its bound values are the new ones, in the order of `places`, and then the value to look for in keyColumn.
+    // Writes the columns at these places, in all rows with a certain value in keyColumn. `values` is never run: it only
+    // carries the new values, in the order of `places`, and behind them the value to look for in keyColumn.
     bool update(DbBase& db, const QVector<int>& places, const SqlQuery& values, const QString& keyColumn) const;
 
 private:

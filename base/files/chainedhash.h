@@ -13,7 +13,7 @@
 
 class CLOUD_API ChainedHash {
 public:
-    using Words = std::array<quint32, 8>;  // the inner state; SHA-1 uses five of the words, MD5 none
+    using Words = std::array<quint32, 8>;  // the inner state; SHA-1 uses five of the words; for MD5, all are 0
     static constexpr qint64 BlockSize = 64;
 
     explicit ChainedHash(QCryptographicHash::Algorithm algorithm);  // SHA-1, SHA-256 or MD5

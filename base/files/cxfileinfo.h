@@ -44,7 +44,7 @@ CLOUD_API bool HideFile(const QString& path);       // always false on Linux, wh
 CLOUD_API bool isUploadPathReadable(const QString& path);
 CLOUD_API bool isDownloadPathWritable(const QString& path);
 
-// True if the name is longer than the service allows.
+// Both are the same: true if the name of a file or folder is longer than the service allows.
 CLOUD_API bool isNameExceedMaxLength(const QString& name);
 CLOUD_API bool isFileNameExceedMaxLength(const QString& name);
 

@@ -28,6 +28,6 @@ CLOUD_API int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, i
 CLOUD_API QStringList getVolumeIds();
 CLOUD_API bool isSystemDrives(const QString& volume);  // true for the first one of getVolumeIds()
 
-// Returns true on a certain type of computer, known by its product name. It has one large volume for both system and
-// files. On such computers, the client sends the service another channel number.
+// Returns true on computers of a certain product. They have one large volume for both system and files. On them, the
+// client sends the service another channel number.
 CLOUD_API bool isVorDunaCloudBook();

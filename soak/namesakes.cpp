@@ -62,7 +62,7 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
         }
         QDir().mkpath(QFileInfo(local).path());
         writeText(local, other);
-        // Only a file that was requested by itself may replace a local file.
+        // A file may replace a local one only if the user has requested this file, and not a folder above it.
         const auto chosen = coming.find(rest);
         expected.keep(top + rest, {localContent(local),
                                    chosen == coming.end() || !rest.empty() ? localContent(local) : chosen->second});

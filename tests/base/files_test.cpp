@@ -202,7 +202,7 @@ TEST(Texts, NoThreadMeetsACalendarInTheMaking) {
     const auto use = [] {
         const std::size_t before = mallinfo2().uordblks;
         const QCalendar calendar;
-        // Creating the calendar now would take memory.
+        // Memory use only stays the same if the library has created Qt's calendar data while it was loaded.
         std::_Exit(calendar.isValid() && mallinfo2().uordblks == before ? 0 : 1);
     };
     EXPECT_EXIT(use(), testing::ExitedWithCode(0), "");

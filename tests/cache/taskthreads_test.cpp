@@ -219,7 +219,7 @@ private:
 using TaskThreads = DiskDbTest;
 
 TEST_F(TaskThreads, LeaveNothingBehind) {
-    // If the cache knows no files of a folder, it looks for them in the table, and logs that.
+    // Hides the warnings that come when look() asks for the list of an empty folder.
     SpdlogBridge::getInstance().logToConsole(level::off);
     for (unsigned seed = 1; seed <= 40 && !HasFailure(); seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));

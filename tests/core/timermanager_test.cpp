@@ -110,7 +110,7 @@ extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* 
 }
 
 TEST(TimerManager, BeginsWhenTheSystemHasAThreadAgain) {
-    ThreadPool::ofProcess(0, 1, 1, "retries");  // the thread that asks the system again must exist before
+    ThreadPool::ofProcess(0, 1, 1, "retries");
     refusedThreads = 3;
     TimerManager timers;
     std::promise<void> done;

@@ -15,8 +15,8 @@ static QByteArray readSmall(const QString& path) {
     return file.size() <= 20_MiB && file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// After a restart, a transfer only knows the second in which it was requested. A file that was written in this second
-// counts as newer.
+// After a restart, a transfer only knows in which second it was requested. A file that was written shortly before, in
+// the same second, would count as newer than the request.
 static void awaitNextSecond() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }

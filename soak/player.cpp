@@ -140,7 +140,7 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // The user can click only on tasks that have a row. To give up a transfer, the game also has to stop its folders.
+    // The user clicks on files that have a row. But to give up a transfer, the game also stops its folders.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())

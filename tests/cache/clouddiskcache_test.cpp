@@ -365,8 +365,8 @@ TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPause
     EXPECT_EQ(answer("SELECT status FROM DownUpTasks WHERE lsid='made'"), std::to_string(STATUS_UP_PAUSE));
 }
 
-// A folder has vanished at the service, with its uploaded files. If its row lost the id before the files' rows say
-// "waiting", these files would be missing in the new folder after a kill.
+// A folder has vanished at the service, with its uploaded files. The files' rows must say "waiting" before the folder's
+// row loses its id. Otherwise a kill in between would leave these files out of the new folder.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;
     for (const QString& lsid : lsids.mid(2)) runs << TaskRun::take(lsid);

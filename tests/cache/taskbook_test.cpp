@@ -755,7 +755,7 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     }
 }
 
-// The service has the folder "made", but it was never told that the file in it is complete.
+// The folder "made" is paused and exists at the service. But the file in it hasn't arrived, so it must be paused, too.
 TEST_F(TaskBookTest, NothingHasArrivedBecauseItsLoadedFolderIsThere) {
     const auto top = task<CloudFolder>("root"), made = task<CloudFolder>("made");
     const auto below = task<CloudFile>("file");

@@ -43,8 +43,7 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
     if (isTaken) awaitNextSecond();
 }
 
-// Puts a file or folder where `coming` is about to arrive. An upload must leave the older files alone; a download may
-// replace a file.
+// Puts a file or folder where `coming` is about to arrive. An upload must leave it alone.
 void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
     note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);

@@ -1,5 +1,5 @@
 // Plays random clicks, runs, scans, failures and restarts on the task book of each kind of drive. In the end everything
-// is started: then no task may stay unfinished. A failure prints its seed.
+// is started: then no task may stay unfinished.
 #include <random>
 
 #include "cache/clouddiskcache.h"

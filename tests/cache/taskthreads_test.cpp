@@ -1,6 +1,5 @@
 // Many threads use the task book at once: workers, scans, clicks, pages, and a host that writes into records. After a
-// pause of everything nothing may move, and after a start of everything no task may stay unfinished. A failure prints
-// its seed.
+// pause of everything nothing may move, and after a start of everything no task may stay unfinished.
 #include <condition_variable>
 #include <random>
 #include <thread>

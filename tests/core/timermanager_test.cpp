@@ -16,7 +16,7 @@
 
 using namespace std::chrono_literals;
 
-// Tasks may be added in any order. Those that are due together may run on several threads.
+// Tasks that are due together may run on several threads.
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
     std::mutex mutex;
     std::set<int> ran;

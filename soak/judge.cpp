@@ -17,7 +17,7 @@ static constexpr int MostThreads = 190;  // threads without work end after a whi
 // The process may grow by this after its first round, because each round leaves some tasks in memory.
 static constexpr int MostGrowthKib = 200'000 * Slowdown;
 
-// Starts everything again for both accounts. The one that is logged in now comes last.
+// Starts everything again for both accounts, and ends with the one that is logged in now.
 void Game::makePeace() {
     note("peace");
     m_service.clearFaults();

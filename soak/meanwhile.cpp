@@ -1,6 +1,6 @@
-// Users log in and out in the middle of requests and clicks. After their user's next login, tasks must go on by
-// themselves, unless the user has paused them. Nobody else may get their files. A logout also pauses what runs on the
-// classic tree, so the game starts that again.
+// Users log in and out in the middle of requests and clicks. When a user logs in again, their tasks must go on by
+// themselves, except those that they have paused. No other user may get the files. On the classic tree, a logout pauses
+// what runs, so the game starts that again.
 #include <QDir>
 #include <QDirIterator>
 #include <QElapsedTimer>
@@ -37,17 +37,17 @@ private:
     QJsonObject click(const Order& order, Click click);
     void start(const Order& order, const QString& part);
 
-    // ---- logins and logouts meanwhile ----
-    QJsonObject disturb(const QJsonObject& call);  // returns the answer to `call`
+    // ---- logins and logouts in between ----
+    QJsonObject disturb(const QJsonObject& call);  // sends `call` during logins and logouts; returns its answer
     QVector<QJsonObject> comingsAndGoings();
     void pause(int longestMs) {
         std::this_thread::sleep_for(std::chrono::microseconds(m_random.below(longestMs * 1000)));
     }
 
-    // ---- what must be there ----
+    // ---- checks ----
     QJsonArray awaitEnd(const Order& order) { return awaitEnd(order, m_game.folder(*order.wish)); }
     QJsonArray awaitEnd(const Order& order, const QString& part);  // returns the paths of paused and failed tasks
-    void awaitTidiness(const Order& order);  // a stopped download leaves its partial file for a moment
+    void awaitTidiness(const Order& order);  // waits until stopped downloads have deleted their partial files
     void judge(const Order& order, bool mayMiss = false);
     void judgeRefusal(const Order& order, int code);
     FileTree arrived(const Order& order);
@@ -216,7 +216,7 @@ void Game::Meanwhile::playClick() {
     leave(order);
 }
 
-// ---- logins and logouts meanwhile ----
+// ---- logins and logouts in between ----
 
 QVector<QJsonObject> Game::Meanwhile::comingsAndGoings() {
     const QJsonObject out{{"do", "logout"}}, announced{{"do", "announce login"}};
@@ -254,12 +254,12 @@ QJsonObject Game::Meanwhile::disturb(const QJsonObject& call) {
     const QJsonObject ended = m_game.ask("quiet");
     m_lost.clear();
     for (const QJsonValue& path : ended["lost"].toArray()) m_lost << path.toString();
-    const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;  // the steps may have run in another order
+    const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;  // then the last login may be the other user's
     if (!isHere || mayBeOther) m_game.logIn(m_person);
     return ended["answers"][call["do"].toString()].toObject();
 }
 
-// ---- what must be there ----
+// ---- checks ----
 
 QJsonArray Game::Meanwhile::awaitEnd(const Order& order, const QString& part) {
     QElapsedTimer sinceMove;
@@ -305,8 +305,8 @@ void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
                         differences.mid(0, 10).join('\n'));
 }
 
-// After a refused request each item has arrived complete, can be stopped in a list, or is missing. If a request for the
-// disk has returned StopRequested, the library must also have told the host of the missing items.
+// After a refused request, each item has arrived complete, has a task that can be stopped, or is missing. If a request
+// for the disk has returned StopRequested, the library must also have told the host of the missing items.
 void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     const Wish& wish = *order.wish;
     const QJsonArray held = awaitEnd(order);

@@ -15,8 +15,8 @@ static QByteArray readSmall(const QString& path) {
     return file.size() <= 20_MiB && file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// After a restart, a transfer only knows the second in which it was requested. A file that was written in this second
-// counts as newer.
+// After a restart, a transfer only knows in which second it was requested. A file that was written shortly before, in
+// the same second, would count as newer than the request.
 static void awaitNextSecond() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }
@@ -43,8 +43,7 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
     if (isTaken) awaitNextSecond();
 }
 
-// Puts a file or folder where `coming` is about to arrive. An upload must leave the older files alone; a download may
-// replace a file.
+// Puts a file or folder where `coming` is about to arrive. An upload must leave it alone.
 void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
     note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);
@@ -62,7 +61,7 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
         }
         QDir().mkpath(QFileInfo(local).path());
         writeText(local, other);
-        // Only a file that was requested by itself may replace a local file.
+        // A file may replace a local one only if the user has requested this file, and not a folder above it.
         const auto chosen = coming.find(rest);
         expected.keep(top + rest, {localContent(local),
                                    chosen == coming.end() || !rest.empty() ? localContent(local) : chosen->second});

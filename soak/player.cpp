@@ -102,8 +102,8 @@ QString placeOf(const CloudFileBase& task) {
 // A finished upload of the classic tree may lack its operType. Then its status tells the direction.
 bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
-// Returns the disk's tasks at the clicked local paths. In a folder's list of finished files, a click hits other files
-// only if the page is out of date (`isOldPage`).
+// Returns the disk's tasks at the clicked local paths. A folder's list of finished files shows unfinished ones only if
+// the page is out of date (`isOldPage`).
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
@@ -140,7 +140,7 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // The user can click only on tasks that have a row. To give up a transfer, the game also has to stop its folders.
+    // The user clicks on files that have a row. But to give up a transfer, the game also stops its folders.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
@@ -240,9 +240,9 @@ QJsonObject download(const QJsonObject& command) {
     return {{"code", disk().downloadEx(requests, userOf(command), dir, session)}};
 }
 
-// What the host was told since the game last asked.
+// Since the game last asked: paths that the host was told to open, and failed transfers by id or local path.
 Guarded<QJsonArray> opened;
-Guarded<QJsonArray> lost;  // ids or local paths, from reports of failed transfers
+Guarded<QJsonArray> lost;
 
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
@@ -274,8 +274,8 @@ std::function<void()> later(Command call, const QJsonObject& command) {
     };
 }
 
-// The host may call the library inside a hook: directly, or on another thread while the hook waits. The hook that
-// brings `hooksBefore` to 0 runs `inHook`.
+// `inHook` calls the library inside a hook, as hosts may do: on the hook's thread, or on another one while the hook
+// waits. The hook that brings `hooksBefore` to 0 runs it.
 std::atomic<int> hooksBefore{0};
 std::packaged_task<void()> inHook;
 void meetHook() {

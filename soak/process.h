@@ -11,12 +11,12 @@ public:
 
     void start();
     void kill();
-    void end();                               // closes its input; fails if it doesn't end without an error
+    void end();                               // closes its input; then it must end with exit code 0
     void mustRun(const QString& what) const;  // fails if the process has crashed; `what` was the last command
     bool isRunning() const { return m_process != nullptr; }
     qint64 id() const { return m_process ? m_process->processId() : 0; }
 
-    // Fails if the answer takes longer than a minute, or with a sanitizer five.
+    // Fails if no answer comes within a minute (with a sanitizer: five minutes).
     QJsonObject ask(const QJsonObject& command);
     void send(const QJsonObject& command);  // without waiting for the answer; the caller must kill the process then
     // Lets no file grow beyond this size, as on a full disk. -1 removes the limit.

@@ -50,7 +50,7 @@ void Game::stopUnsent() {
     upload(isHuge);
     if (!isHuge) wait();
     Wish& wish = *m_wishes.back();
-    // In the classic API, uploads to the safe box have another request path than those that fail here.
+    // Uploads to the safe box by the classic API have a request path that doesn't fail here, so they may arrive.
     const bool isHeldBack = wish.space->type != SafeBoxSpace;
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))

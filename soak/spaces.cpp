@@ -31,7 +31,7 @@ static Drive open(Cloud& service, const Space& space, const QStringList& account
 
 Shelves::Shelves(Cloud& service, const QStringList& accounts) : m_service(service) {
     for (const Space& space : Spaces) {
-        if (space.entry == ClassicEntry) continue;  // another row with this name leads to the same files
+        if (space.entry == ClassicEntry) continue;  // shares the shelf of an earlier row with this name
         for (const QString& account : accounts.mid(0, space.isShared() ? 1 : -1))
             m_shelves.push_back({nameOf(space, account), open(service, space, accounts, account), {}});
         if (space.isShared()) service.setPlatform(spaceId(space), space.platform);
@@ -50,7 +50,7 @@ QString Shelves::spaceId(const Space& space) const {
                                       : QString();
 }
 
-// Returns the ids of all folders down to this path. The fixed ones at the top of the space come first.
+// Returns the ids of all folders down to this path, with slashes between them. The first ids are fixed.
 QString Shelves::serverPath(const Space& space, const Drive& drive, const QString& path) const {
     if (!space.isShared()) return {};
     QString text = space.type == FamilySpace ? "00019700101000000202/00019700101000000212"

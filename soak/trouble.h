@@ -1,5 +1,5 @@
 #pragma once
-// Makes the service misbehave, in a way that is chosen at random.
+// Makes the service misbehave at random.
 #include "random.h"
 #include "service/cloud.h"
 

@@ -128,7 +128,7 @@ TEST_F(LoginTest, WithoutAValidPasswordNobodyIsLoggedInAgain) {
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test"));
     EXPECT_EQ(result.getNumCode(), WrongPassword);
 
-    service.forgetRequests();  // a second try with the wrong password could get the account locked
+    service.forgetRequests();  // the next login mustn't send the wrong password again: that could lock the account
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test"));
     EXPECT_EQ(result.getNumCode(), PasswordNeeded);
     EXPECT_EQ(service.requests("/user/login"), 0);

@@ -89,7 +89,7 @@ TEST(AsyncTaskQueue, RunsOneJobAtATimeInOrder) {
         throw std::runtime_error("only logged");
     });
     EXPECT_TRUE(queue->waitUntilDone(20s));
-    EXPECT_TRUE(queue->waitUntilDone(20s));  // for the task that a task has added
+    EXPECT_TRUE(queue->waitUntilDone(20s));  // the last job has added another one
     std::vector<int> expected(1001);
     std::iota(expected.begin(), expected.end(), 0);
     EXPECT_EQ(order, expected);
@@ -155,8 +155,8 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         "static objects$");
 }
 
-// The last commands call hooks of the host. If the host exits without begin(), its objects may be gone by then. So the
-// commands are dropped.
+// Steps of the stage LastCommands call hooks of the host. If the process exits without ProcessEnd::begin(), the host's
+// objects may already be gone, so these steps are skipped.
 TEST_F(ProcessEndTest, LastCommandsAreCarriedOutFirstAndOnlyWhileTheHostIsThere) {
     const auto end = [](bool isHostThere) {
         ProcessEnd::atEnd(ProcessEnd::StopWork, [] { std::fputs("stop;", stderr); });
@@ -182,8 +182,8 @@ TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(3), "background jobs still run");
 }
 
-// A job may go on after the time limit. Until the process has ended, the objects that the job uses must exist. The
-// host's exit code must stay.
+// A job still runs when ProcessEnd's time limit is over. The objects that it uses must exist until the process has
+// ended, and the process must end with the host's exit code.
 TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     enum Ender { Main, OtherThread, Job };
     const auto work = [](Ender ender) {
@@ -220,7 +220,7 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
 TEST_F(ProcessEndTest, AJobMayEndTheProcess) {
     enum Way { TellsMain, Exits, BeginsAndExits };
     const auto work = [](Way way) {
-        static auto* const told = new std::promise<void>;  // the main thread may still wait for it at the exit
+        static auto* const told = new std::promise<void>;  // never deleted: the exit may come while it is in use
         struct OfHost {
             ~OfHost() { std::fprintf(stderr, "static objects"); }
         };

@@ -35,7 +35,7 @@ TEST(CHttpBase2, AnyStatusIsAnAnswerAndConnectionsAreKept) {
     });
     for (const QString status : {"200", "302", "404", "500"}) {
         Received received;
-        std::thread([&] { received = post(server.url("/" + status), "7"); }).join();  // each on a new thread
+        std::thread([&] { received = post(server.url("/" + status), "7"); }).join();  // all threads share a connection
         EXPECT_EQ(received.code, 0);
         EXPECT_TRUE(received.head.startsWith("HTTP/1.1 " + status + " X\r\n")) << received.head.toStdString();
         EXPECT_EQ(received.body, QString::fromUtf8("{\"é\":7}"));

@@ -222,8 +222,8 @@ TEST_F(Db, AFullDiskUndoesTheWholeTransactionAndSaysSo) {
     ASSERT_TRUE(store.run("PRAGMA max_page_count=40"));
     const QString big(100'000, 'x');
 
-    // If the second of these statements fails, SQLite undoes only what it has inserted. The library must still undo the
-    // whole transaction.
+    // If the second of these statements fails, SQLite undoes only this statement. But the library must undo the whole
+    // transaction.
     for (const char* tooMuch : {"INSERT INTO t (n, s) VALUES (3, ?)", "INSERT INTO t (n, s) SELECT n + 10, ? FROM t"}) {
         ASSERT_TRUE(store.transaction());
         EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (2)"));
@@ -275,8 +275,8 @@ TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     }
 }
 
-// In the second half, no file can grow beyond 100 KB. When the log has this size, the library has to make room in it.
-// Then no two transactions in a row may fail.
+// In the second half, no file can grow beyond 100 KB. When SQLite's write-ahead log has this size, the library has to
+// make room in it. Then one transaction may fail, but not the next one.
 TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n, s) VALUES (1, '')"));
@@ -388,8 +388,8 @@ TEST_F(Db, ATransactionThatFillsTheDiskGivesItsRoomBack) {
     }});
 }
 
-// When disk space is scarce, the log is moved into the database file more often. All threads wait for that, so it must
-// not happen with each transaction.
+// When disk space is scarce, the write-ahead log is moved into the database file more often. All threads wait for that,
+// so it must not happen with each transaction.
 TEST_F(Db, AScarceDiskIsNotWaitedForByEachTransaction) {
     playOnSmallDisk({[](SmallDisk& disk, Numbers& store) {
         disk.leaveRoom(8 << 20);
@@ -486,7 +486,7 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     store = std::make_unique<Numbers>();
     EXPECT_EQ(store->count(), rows);
 
-    // A large file is only checked after a read has met the damage.
+    // A large database is checked for damage only after a read has failed.
     for (int i = 0; i < 30; ++i) store->run("INSERT INTO t (s) VALUES (?)", QString(100'000, 'x'));
     store.reset();
     damage(1000);
@@ -505,7 +505,7 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     EXPECT_EQ(kept(), times + 1);
 }
 
-// The file with this inode has a bad sector.
+// Simulates a bad sector in the file with this inode.
 static ino_t brokenFile = 0;
 static ssize_t readAroundBadSector(int file, void* bytes, size_t count, off64_t place) {
     constexpr off64_t Begin = 2000 * 1024, End = Begin + 4096;
@@ -556,8 +556,8 @@ TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
     sqlite3_close(other);
 }
 
-// For a log, SQLite maps a shared file ("-shm") into memory. Some file systems can't do that. On others, a write to it
-// kills the process if the disk is full. On both, the database must work without a log.
+// For its write-ahead log, SQLite maps a file ("-shm") into memory. Some file systems can't do that. On others, writing
+// to this memory kills the process if the disk is full. On both, the database must work without the log.
 TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
     ASSERT_EQ(system->xSetSystemCall(system, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(mmap)), SQLITE_OK);
@@ -569,7 +569,7 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
             DbBase::setDataFolder(dir.path());
             Numbers store;
             ASSERT_TRUE(store.run("DELETE FROM t") && store.run("INSERT INTO t (n) VALUES (1)"));
-            // The copy is in the state that a kill leaves.
+            // Copies the open database with its write-ahead log, as a kill would leave them.
             for (const char* part : {"", "-wal"}) ASSERT_TRUE(QFile::copy(file() + part, moved + part));
         }
         DbBase::setDataFolder(folder.path());

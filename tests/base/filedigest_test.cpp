@@ -120,7 +120,8 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
 
-    // With isOwnFile, only the caller writes to the file. So digestFile() needn't wait, even just after a change.
+    // If a file has just changed, digestFile() waits until another change would give it a new change time. With
+    // isOwnFile it doesn't wait, because only the caller writes to the file.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     request.progress = {};
@@ -140,7 +141,7 @@ TEST_F(FileDigestTest, StopsAtOnceAndLetsExceptionsThrough) {
     qint64 seen = 0;
     request.progress = [&](qint64 done) {
         seen = done;
-        QFile::resize(request.path, 30 * MiB + done);  // a change must not hide that the digest was stopped
+        QFile::resize(request.path, 30 * MiB + done);  // changes the file: the result must still be Stopped
     };
     request.stop = [&] { return seen >= 3 * MiB; };
     const FileDigest digest = digestFile(request);

@@ -199,7 +199,7 @@ TEST_F(FileHttpTest, ALocalFileThatFailsIsNamedAndNeverSentAsWhole) {
 TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
     const QString path = dir.filePath("large.bin");
     QFile large(path);
-    // More than the buffers of a connection hold.
+    // Too large for a connection's buffers, so the answer comes before all bytes are sent.
     ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(64 << 20));
     for (const auto& [status, result] :
          {std::pair<const char*, int>{"200 OK", transport::SendFailed}, {"403 Forbidden", transport::AnswerArrived}}) {

@@ -110,8 +110,8 @@ TEST(Files, AnyTimeIsATime) {
     for (const int year : {1950, 1970, 2024, 2300}) {
         const QDateTime time(QDate(year, 1, 1), {0, 0}, Qt::UTC);
         ASSERT_TRUE(file.setFileTime(time, QFileDevice::FileModificationTime));
-        // Not every local disk can store 1950 or 2300, so what it has stored counts. QFileInfo takes the very start of
-        // 1970 for a missing time.
+        // Not every local disk can store 1950 or 2300, so the stored time is expected. QFileInfo takes the very start
+        // of 1970 for a missing time.
         const QDateTime kept = year == 1970 ? time : QFileInfo(file.fileName()).lastModified();
         EXPECT_EQ(CXFileInfo(file.fileName()).lastModified(), kept) << year;
     }
@@ -202,7 +202,7 @@ TEST(Texts, NoThreadMeetsACalendarInTheMaking) {
     const auto use = [] {
         const std::size_t before = mallinfo2().uordblks;
         const QCalendar calendar;
-        // Creating the calendar now would take memory.
+        // Memory use only stays the same if the library has created Qt's calendar data while it was loaded.
         std::_Exit(calendar.isValid() && mallinfo2().uordblks == before ? 0 : 1);
     };
     EXPECT_EXIT(use(), testing::ExitedWithCode(0), "");

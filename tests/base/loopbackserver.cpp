@@ -102,7 +102,7 @@ void LoopbackServer::serve(int socket) {
             if (count <= 0) break;
             sent += static_cast<int>(count);
         }
-        if (length > mostOfABody) {  // an immediate close would make the client lose the answer
+        if (length > mostOfABody) {  // closing with unread bytes could make the client lose the answer
             ::shutdown(socket, SHUT_WR);
             pollfd peer{socket, POLLRDHUP, 0};
             ::poll(&peer, 1, 20000);

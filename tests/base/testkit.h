@@ -9,7 +9,7 @@
 
 #include "base/log.h"
 
-// Waits for a condition that no event announces. Returns false after a minute, which is enough even on a busy machine.
+// Waits for a condition that no event announces. Returns false after a minute.
 inline bool eventually(const std::function<bool()>& condition) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (!condition()) {

@@ -14,7 +14,7 @@
 using namespace std::chrono_literals;
 
 namespace {
-// Its jobs wait until open() is called. holds(n) waits until n jobs are there.
+// The jobs of a Gate wait until open() is called. holds(n) returns when n jobs are waiting.
 class Gate {
 public:
     std::function<void()> job() {

@@ -46,7 +46,7 @@ TEST(TurnsTest, AFolderThatHasBegunGoesOnBeforeAnOlderOne) {
     turns.put({"S1.a", "S2.b"});  // folder 1 is older, but was paused when folder 2 began
     EXPECT_EQ(turns.begin(), "S2.b");
     turns.end("S2.a");
-    turns.end("S2.b");  // folder 2 waits for its next sub-folder, so folder 1 may begin
+    turns.end("S2.b");  // folder 2 has no more files in the line, so folder 1 may begin
     EXPECT_EQ(turns.begin(), "S1.a");
     turns.put({"S1.b", "S2.c"});
     EXPECT_EQ(takenInTurn(turns), (QStringList{"S2.c", "S1.b"}));

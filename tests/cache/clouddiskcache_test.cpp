@@ -126,8 +126,8 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
-// Old stamps lack the fifth number, the creation time of the file's folder. Then another memory card may have this path
-// now, so the upload must replace no file in the cloud (askedAt = 0).
+// The fifth number of a stamp is the creation time of the file's folder. Without it, nobody can tell whether the path
+// leads to another memory card now. So the upload must replace no file in the cloud (askedAt = 0).
 TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -147,7 +147,7 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     const auto file = add("a", STATUS_UP_RUN);
     cache().modify("a", CloudDiskDb::sid, "id", false, false);
     cache().modify("a", CloudDiskDb::status2, STAGE_RAPID, false, false);
-    cache().rows().later({{file, {CloudDiskDb::status2}}});  // as if an earlier stage were still to be written
+    cache().rows().later({{file, {CloudDiskDb::status2}}});  // asks only for the stage, but must also write sid
     cache().rows().flush();
     const std::string expected = QString("%1,id").arg(STAGE_RAPID).toStdString();
     EXPECT_EQ(answer("SELECT status2,sid FROM DownUpTasks"), expected);
@@ -161,7 +161,7 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
     file->operType = OperDownload;
     cache().modify("a", CloudDiskDb::localPath, "final", false, false);
     cache().modify("a", CloudDiskDb::status, STATUS_DOWN_FINISH, false, false);
-    cache().rows().later({{file, {CloudDiskDb::status}}});  // as if an earlier state were still to be written
+    cache().rows().later({{file, {CloudDiskDb::status}}});  // asks only for the status, but must also write localPath
     cache().rows().flush();
     const std::string expected = QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString();
     EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"), expected);
@@ -182,8 +182,8 @@ TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "1000000");
 }
 
-// b's long text finds no room on the disk, so a's path has to wait, too. A kill may come before there is room. So the
-// path must be written together with a's status.
+// The local disk has no room for b's long text, so a's new path waits behind it. When a's status is written, this path
+// must be written, too. Otherwise a kill could leave a row with the new status and the old path.
 TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     const auto file = add("a", STATUS_DOWN_WAIT);
     add("b", STATUS_DOWN_WAIT);
@@ -344,8 +344,8 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
     }
 }
 
-// The logout empties the task book before the paused folder's row is written. The row must still say "paused", although
-// the record says "finished", as the service has the folder.
+// The logout empties the task book before the paused folder's row is written. The folder's record says "finished",
+// because the service has the folder. But the row must say "paused".
 TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPaused) {
     const auto root = addRoot();
     root->status2 = STAGE_DONE;
@@ -365,8 +365,8 @@ TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPause
     EXPECT_EQ(answer("SELECT status FROM DownUpTasks WHERE lsid='made'"), std::to_string(STATUS_UP_PAUSE));
 }
 
-// A folder has vanished at the service, with its uploaded files. If its row lost the id before the files' rows say
-// "waiting", these files would be missing in the new folder after a kill.
+// A folder has vanished at the service, with its uploaded files. The files' rows must say "waiting" before the folder's
+// row loses its id. Otherwise a kill in between would leave these files out of the new folder.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;
     for (const QString& lsid : lsids.mid(2)) runs << TaskRun::take(lsid);

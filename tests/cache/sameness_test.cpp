@@ -160,7 +160,7 @@ TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
         EXPECT_FALSE(same::mayReplace(next, numbered, false, test.now, {former}));
     }
     isStick = false;
-    asked.setlocalStamp("20 300 4000");  // an older version noted only these numbers
+    asked.setlocalStamp("20 300 4000");  // stored by an older version, without changedNs
     EXPECT_TRUE(same::mayReplace(asked, wanted, true, there, {}));
 }
 

@@ -332,10 +332,10 @@ TEST_F(TaskBookTest, AFolderThatAPersonHoldsIsStoredAsHeldWhileAFileAwaitsItsRep
     const TaskRunPtr run = TaskRun::take("file");
     ASSERT_TRUE(run && run->begin() && run->sent());
     book().pause({"root"});
-    EXPECT_EQ(file->status, STATUS_UP_COMMIT);  // its report still goes out
+    EXPECT_EQ(file->status, STATUS_UP_COMMIT);  // the service will still be told that the file is complete
     EXPECT_EQ(root->status, STATUS_UP_RUN);
     EXPECT_EQ(book().rowStatus(*root), STATUS_UP_PAUSE);
-    run->giveBack();  // the report wasn't possible: now the pause counts
+    run->giveBack();  // the service couldn't be told: now the pause counts
     EXPECT_EQ(file->status, STATUS_UP_PAUSE);
 }
 
@@ -419,7 +419,7 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     EXPECT_TRUE(TaskRun::take("sub"));
 }
 
-// A scan reads a folder again if it changes meanwhile. The second time the folder may be gone.
+// If a local folder changes during its scan, the scan reads it again. By then the folder may be gone.
 TEST_F(TaskBookTest, WhatWasFoundInAFolderThatCantBeReadAnyMoreFailsWithIt) {
     addScannedFolder();
     book().folderExists("root", "r");
@@ -755,7 +755,7 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     }
 }
 
-// The service has the folder "made", but it was never told that the file in it is complete.
+// The folder "made" is paused and exists at the service. But the file in it hasn't arrived, so it must be paused, too.
 TEST_F(TaskBookTest, NothingHasArrivedBecauseItsLoadedFolderIsThere) {
     const auto top = task<CloudFolder>("root"), made = task<CloudFolder>("made");
     const auto below = task<CloudFile>("file");
@@ -785,7 +785,8 @@ TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNow) {
     EXPECT_EQ(below->status, STATUS_UP_PAUSE);
 }
 
-// The rows are written in several transactions. After a kill in between, the folder's row decides for its files, too.
+// The rows are written in several transactions. After a kill in between, the folder's row must already say "paused" or
+// "stopped", because a restart applies that to the files in it.
 TEST_F(TaskBookTest, TheRowOfAFolderIsWrittenBeforeThoseOfAllInIt) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     root = add<CloudFolder>("root");

@@ -1,5 +1,5 @@
 // Plays random clicks, runs, scans, failures and restarts on the task book of each kind of drive. In the end everything
-// is started: then no task may stay unfinished. A failure prints its seed.
+// is started: then no task may stay unfinished.
 #include <random>
 
 #include "cache/clouddiskcache.h"
@@ -147,7 +147,7 @@ private:
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
-            // The download has asked the service for changes. If it was requested again, it can't finish before.
+            // A download can't finish while this flag is set. A real one clears it when it has looked for changes.
             if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;
             run->end(0);
         }
@@ -193,7 +193,7 @@ private:
                 return;
             default: {
                 const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
-                // With Shape::Flat, too, a task may name a folder above it. But the book ignores that.
+                // A task may name a folder above it even with Shape::Flat, where the book ignores that.
                 const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();
@@ -203,7 +203,7 @@ private:
             }
         }
     }
-    // Played only with Shape::Files, as the mounted drive has it.
+    // Clicks for the mounted drive, whose book has Shape::Files.
     void ofFiles() {
         const Direction direction = dice(2) ? Direction::Up : Direction::Down;
         switch (dice(3)) {
@@ -218,7 +218,7 @@ private:
             }
         }
     }
-    // On the mounted drive, the thread that requests a folder also scans it.
+    // Requests a file or folder as on the mounted drive, where the same thread then scans the folder.
     void request(Direction direction) {
         const Era era = book().era(direction);
         if (!dice(3)) click();  // as if another page clicked in between

@@ -1,6 +1,5 @@
 // Many threads use the task book at once: workers, scans, clicks, pages, and a host that writes into records. After a
-// pause of everything nothing may move, and after a start of everything no task may stay unfinished. A failure prints
-// its seed.
+// pause of everything nothing may move, and after a start of everything no task may stay unfinished.
 #include <condition_variable>
 #include <random>
 #include <thread>
@@ -219,7 +218,7 @@ private:
 using TaskThreads = DiskDbTest;
 
 TEST_F(TaskThreads, LeaveNothingBehind) {
-    // If the cache knows no files of a folder, it looks for them in the table, and logs that.
+    // Hides the warnings that come when look() asks for the list of an empty folder.
     SpdlogBridge::getInstance().logToConsole(level::off);
     for (unsigned seed = 1; seed <= 40 && !HasFailure(); seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));

@@ -16,7 +16,7 @@
 
 using namespace std::chrono_literals;
 
-// Tasks may be added in any order. Those that are due together may run on several threads.
+// Tasks that are due together may run on several threads.
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
     std::mutex mutex;
     std::set<int> ran;
@@ -110,7 +110,7 @@ extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* 
 }
 
 TEST(TimerManager, BeginsWhenTheSystemHasAThreadAgain) {
-    ThreadPool::ofProcess(0, 1, 1, "retries");  // the thread that asks the system again must exist before
+    ThreadPool::ofProcess(0, 1, 1, "retries");
     refusedThreads = 3;
     TimerManager timers;
     std::promise<void> done;

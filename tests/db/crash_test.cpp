@@ -1,4 +1,4 @@
-// Several processes write to one file. If one is killed, all that it has committed must be there, and nothing in part.
+// Several processes write to one database. If one is killed, exactly its committed transactions must be there.
 #include <QProcess>
 #include <QThread>
 #include <array>
@@ -19,7 +19,7 @@ constexpr int tasksOfEach = 20;
 
 // Not a test, but the work of the process that is killed. It writes rising numbers into two groups of tasks: by
 // deferred writes into one, directly into the other. It prints each number that is surely stored. With
-// CRASH_TEST_LAST_WRITE it kills itself at this deferred write, in the middle of a batch.
+// CRASH_TEST_LAST_WRITE=n it kills itself at its nth deferred write.
 TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb& db = *Singleton<CloudDiskDb>::instance();
@@ -49,7 +49,7 @@ TEST(CrashWriter, DISABLED_WritesUntilItIsKilled) {
     }
 }
 
-// Not a test either: ends without waiting for its write.
+// The work of another process: it ends without waiting for its write.
 TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     CloudDiskDb* db = Singleton<CloudDiskDb>::instance();
@@ -58,7 +58,7 @@ TEST(CrashWriter, DISABLED_QueuesAndEnds) {
     db->addTask([db, task] { db->add(task); });
 }
 
-// Not a test either: one of several processes that create the database files at the same time.
+// The work of several processes, which create the database files at the same time.
 TEST(CrashWriter, DISABLED_JoinsInWhenTold) {
     DbBase::setDataFolder(qEnvironmentVariable(folderVariable));
     std::printf("ready\n");
@@ -128,7 +128,7 @@ TEST_F(Crash, AKilledWriterLosesNothingThatWasWritten) {
         const int anywhereInABatch = 3 * tasksInAGroup + int(dice() % tasksInAGroup);
         QProcess writer;
         start(writer, "WritesUntilItIsKilled", endsItself ? anywhereInABatch : 0);
-        // Waits until the process has reported a higher number than the process before. Then it may be killed.
+        // Waits until the process has reported a higher number than the process before.
         QByteArray reports;
         while (!reports.contains('\n') || reports.split('\n').at(reports.count('\n') - 1).toInt() <= reached) {
             ASSERT_TRUE(writer.waitForReadyRead(30'000));

@@ -80,7 +80,7 @@ TEST_F(Deferred, ADueFieldIsWrittenAsItIsThen) {
 }
 
 TEST_F(Deferred, NothingOfAnotherThreadFallsIntoABatch) {
-    // Each write raises both columns. If a reader sees two different numbers, it has seen half a change.
+    // Each write raises status and status2. If a reader sees two different numbers, it has seen half a write.
     db().add(task("a"));
     const auto raise = [](const char* column) {
         db().run(QString("UPDATE DownUpTasks SET %1=%1+1 WHERE lsid='a'").arg(column));
@@ -102,7 +102,7 @@ TEST_F(Deferred, NothingOfAnotherThreadFallsIntoABatch) {
     });
     for (int i = 0; i < 20; ++i) {
         for (int write = 0; write < 50; ++write) {
-            db().addTask([&] {  // a long batch may be written in several transactions
+            db().addTask([&] {  // a single write, because a batch may be split into several transactions
                 raise("status");
                 raise("status2");
             });

@@ -53,7 +53,7 @@ protected:
         installHostHooks(hooks);
 
         facade = std::make_unique<Classic>();
-        Classic::awaitLists();  // waits for the loading, which would also start transfers that a test adds
+        Classic::awaitLists();  // the loading would also start transfers that a test adds
         QVector<int> added;
         tree().refreshAccount(added);
         account = tree().find(tree().rootId(), Cloud::Account, false);
@@ -316,7 +316,7 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     facade->setCurrentDir(drive);
     EXPECT_EQ(facade->getCurrentDir(), drive);
     EXPECT_TRUE(isListed("first"));
-    // The account may still count as being listed. Even then, sync() has to list the drive.
+    // The account's listing may not have ended yet. Even then, sync() has to list the drive again.
     service.put("second", "text");
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));

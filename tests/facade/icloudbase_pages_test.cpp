@@ -131,7 +131,7 @@ TEST_F(ClassicPages, ShowHowFarEachTransferIs) {
         file->speed = 1024 * 1024 - 1;
         file->error = i == 3 ? 1 : 0;
     }
-    const QJsonObject uploads = page(1, 0);  // some pages begin with 0 instead of 1
+    const QJsonObject uploads = page(1, 0);  // 0 counts as 1, the first row
     const QJsonArray rows = uploads["records"].toArray();
     ASSERT_EQ(rows.size(), number);
     for (int i = 0; i < number; ++i) {

@@ -1,4 +1,4 @@
-// Uploads and downloads of the mounted drive, from a page's request to the last byte.
+// Uploads and downloads of the mounted drive.
 #include <fstream>
 #include <future>
 #include <optional>
@@ -669,7 +669,7 @@ TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
 }
 
 // The user removes finished files from the list, and requests their folder again while one file in it is paused. No
-// file may be transferred twice.
+// unchanged file may be transferred twice.
 TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
     for (const char* file : {"/one", "/in/two", "/in/held"}) {
         put(QString("up/a") + file, file);

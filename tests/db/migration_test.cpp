@@ -44,8 +44,8 @@ TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
               "CloudFile,3;DownUpTasks,5");
 }
 
-// In older versions, both tables had indexes with the same names. In the table that was created second, the table's
-// name stood in front of them, as in "DownUpTasks_idxPid".
+// Older versions gave each of the two tables an index "idxPid". Index names must differ, so in the second table it was
+// called "DownUpTasks_idxPid", for example.
 TEST_F(Migration, IndexesThatNobodyNeedsGoAndTheClassicTreesStay) {
     const QString tables[] = {"CloudFile", "DownUpTasks"};
     for (const bool isTreeFirst : {true, false}) {

@@ -232,7 +232,7 @@ TEST_F(UnusableFile, AFullDiskTakesNothingThatWasThere) {
     EXPECT_TRUE(files.isEmpty()) << "half a listing would pass for the whole";
 }
 
-// There is room for no file at all, for files without tables, or for some of the tables.
+// The local disk has room for no database at all, for databases without tables, or for some of the tables.
 TEST_F(UnusableFile, WhatAFirstStartFindsNoRoomForIsMadeWhenThereIsSome) {
     for (const rlim_t size : {500, 30'000, 60'000}) {
         SCOPED_TRACE(size);

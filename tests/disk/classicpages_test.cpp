@@ -192,7 +192,7 @@ TEST_F(ClassicPagesTest, WhatIsCopiedAndDeletedSaysWhetherAllOfItWas) {
     }
 }
 
-// Some requests name another space, but would put the files onto the user's own drive. Only these aren't sent.
+// For some targets in other spaces, the service would put the files on the personal disk. Such requests aren't sent.
 TEST_F(ClassicPagesTest, OnlyWhatWouldLandOnTheOwnDriveIsntSent) {
     enum Way { CopyNow, Copy, Move };
     const struct {

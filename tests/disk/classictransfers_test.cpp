@@ -174,8 +174,8 @@ TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
         const QString name = isListed ? "listed.txt" : "late.txt";
         SCOPED_TRACE(name.toStdString());
         const auto task = uploadWithoutAnswer(name);
-        // The search for late.txt by its digest has to find nothing. After a recent request it would wait for the file,
-        // so the request gets an old time.
+        // No search finds late.txt by this digest, so the upload has to ask again whether it is complete. The old
+        // askedAt saves time: after a recent request, the search would wait for the file.
         if (!isListed) keepFacts(cache(), task, {{CloudDiskDb::MD5, "that of no file"}, {CloudDiskDb::askedAt, 1}});
         keepOpen(task, isListed ? int(Requests::Always) : 2);
         startAgain(task);
@@ -196,14 +196,14 @@ TEST_P(ClassicTransfersTest, AFileThatHasArrivedEndsThoughItsRowHasTheNumberOfAn
     EXPECT_EQ(upload(task), task::RapidUpload);
 }
 
-// The service has all bytes, but still waits for the upload's end. There is no file yet, so the bytes are sent again.
+// The service says that it has all bytes, but no file appears. Then the bytes have to be sent again.
 TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     const auto task = addShared(put("a.txt", "text"));
     service.fail(500, {"/upload/", "POST", 1, Requests::Always});
     EXPECT_NE(upload(task), 0);
     service.clearFaults();
     startAgain(task);
-    task->askedAt = 1;  // as if requested long ago: after a recent request, the task would first wait for the file
+    task->askedAt = 1;  // long ago; after a recent request, the search for the file would take longer
     keepOpen(task, Requests::Always);
     EXPECT_EQ(upload(task), 0);
     EXPECT_EQ(space().read("a.txt"), "text");
@@ -225,7 +225,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerIsNonsenseIsThereOnce) {
     EXPECT_EQ(space().tree().size(), 4u);
 }
 
-// The service has the content, so the request itself makes the file, under a free name. Its answer gets lost.
+// The service has the content, so it creates the file at the first request. But its answer gets lost.
 TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().shut(Gate::StopDownloads);  // must not stop uploads
     space().put("a.txt", "other");
@@ -256,8 +256,8 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().open(Gate::StopDownloads);
 }
 
-// Long ago, the first request for this upload created nothing. The second one creates the file, but its answer gets
-// lost, and the process ends. The next start has to find that file.
+// An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the
+// process ends. The next start has to find this file.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThereOnce) {
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");
@@ -381,7 +381,7 @@ private:
     QStringList reports;
 };
 
-// The host is told which address is used. The faster one is tried first.
+// Files have two download addresses. The faster one is tried first, and the host is told which one is used.
 TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     LinkReports reports;
     const auto fetch = [&](const CloudFileBasePtr& task) {
@@ -408,7 +408,8 @@ TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
 }
 
-// A small file is first tried over the connection of an earlier download. This counts as one of its tries.
+// A small file gets three requests for its bytes, or five if it has two addresses. A first try over the connection of
+// an earlier download counts, too.
 TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     LinkReports reports;
     for (const qint64 size : {qint64(1000), 1_MiB}) {

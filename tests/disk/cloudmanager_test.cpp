@@ -67,7 +67,7 @@ protected:
         EXPECT_EQ(tree().addDownloadList(entry), 0);
         return entry;
     }
-    QByteArray download(const CloudFile& file) {  // returns the content
+    QByteArray download(const CloudFile& file) {
         EXPECT_EQ(manager().download(newEntry(file)->id, {}), 0);
         return readFile(dir.filePath("down/" + file.getname()));
     }

@@ -25,8 +25,7 @@ protected:
         cache().book().open(Gate::StopUploads);
         while (!queues().isUploadQueueEmpty()) queues().takeUploadTask();
         while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
-        // Threads that report uploads may still write rows. They would create a new database, and the next test would
-        // find it.
+        // Threads that report uploads may still write rows, and so create a database that the next test would find.
         EXPECT_TRUE(queues().awaitPools(std::chrono::seconds(20)));
         CloudDiskDb::destroy();
         PdsDiskManager::setCurrent(nullptr);
@@ -78,8 +77,8 @@ protected:
         return task;
     }
 
-    // Waits until the upload is finished and reported. The report deletes the stage times in the record. Afterwards the
-    // worker may still add a time, but not "uploadEx<BF>".
+    // Waits until the upload is finished and reported. The end of the report deletes the record's stage times, such as
+    // "uploadEx<BF>".
     static bool isFinished(const CloudFileBasePtr& task) {
         return eventually(
             [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });

@@ -109,7 +109,7 @@ TEST_F(DownloadTest, NamesStayInTheFolder) {
     EXPECT_FALSE(QFile::exists(dir.filePath("out.txt")));
 }
 
-// The smaller file comes in one stream, the other in slices.
+// Only the larger file is downloaded in slices.
 TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
     for (const qint64 size : {20_MiB, 80_MiB}) {
         const QString name = QString::number(size);

@@ -55,7 +55,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(service.tree(), (FileTree{{"up/", ""}, {"up/in/", ""}, {"up/in/deep/", ""}}));
     EXPECT_EQ(deep->status, STATUS_UP_FINISH);
     QDir(dir.path()).mkpath("second/below");
-    // Must have no effect: names are looked up in the folder's own space.
+    // Even if the safe box is open, names have to be looked up on the personal disk.
     disk().setLatestSboxSession(service.openSafeBox());
     service.loseAnswer({"/file/create", {}, 1, 2});
     const auto second = addFolder("second", {});
@@ -118,7 +118,7 @@ TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     hearNothingOf("/file/create");
     EXPECT_NE(make(folder), 0);
     service.clearFaults();
-    service.put("second/a.txt", "text");  // a file is in it, but the folder's row doesn't say that it is made
+    service.put("second/a.txt", "text");  // although there is a file in it now, the folder belongs to the task
     cache().clearAll();
     cache().refreshAccount(User, Cloud::Account);
     folder = cache().at(folder->getlsid());
@@ -128,7 +128,7 @@ TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// The request can't be noted, so it mustn't be sent: the next start would make a second folder.
+// If the time of the request can't be stored, the request mustn't be sent: the next start might make a second folder.
 TEST_F(FoldersTest, NoneIsMadeWhileTheDiskIsTooFullToNoteIt) {
     QDir(dir.path()).mkpath("second");
     const CloudFileBasePtr folder = addUpload(dir.filePath("second"));
@@ -159,7 +159,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughTheLoginEndsMeanwhile) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// Only one folder may be made, although the process ends before it knows the answer.
+// The service makes the folder, but the process ends without the answer. The next start mustn't make a second one.
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     service.put("up(1)", "text");
     service.fail(503, {"/file/checkExists", {}, 2, 3});  // the check whether "up(1)" is free fails three times
@@ -175,8 +175,8 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// The name is taken. With a number it would be too long, so the service chooses the new folder's name. If that folder
-// vanishes, the upload still mustn't use the folder that has the original name.
+// Another folder has this name. With a number it would be too long, so the service chooses the name of the new folder.
+// If the new folder vanishes, the upload still mustn't use the other one.
 TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
     const QString name(254, 'n');
     service.drive().makeFolder(name);
@@ -206,8 +206,7 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
         const AnnouncedUpload newer{"its hash", fileStamp(dir.filePath(name))};
         EXPECT_EQ(disk().keepAnnounced({{lsid, newer}}), QStringList(lsid));
         CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
-        // This request leaves out files that an earlier one may have created. Here that is the only file, so the
-        // request fails.
+        // Fails: an earlier request may have created the only file, so this one leaves it out.
         EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
         EXPECT_EQ(upload(cache().at(lsid)), 0);
         EXPECT_TRUE(isFinished(cache().at(lsid)));
@@ -227,7 +226,7 @@ TEST_F(FoldersTest, AFileOfSomebodyElseKeepsItsContent) {
     EXPECT_EQ(service.read("up/in/deep/new(1).txt"), "changed");
 }
 
-// The process ended before it requested the folder. So the folder that has this name at the service isn't the upload's.
+// The process ended before it requested a folder. So the one that has this name at the service isn't the upload's.
 TEST_F(FoldersTest, ATakenNameIsNobodysClaimAfterARestart) {
     const QString lsid = addUpload(dir.filePath("up"))->getlsid();
     cache().refreshAccount(User, Cloud::Account);
@@ -319,7 +318,7 @@ TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
     }
 }
 
-// A folder vanishes before the worker that made it has ended.
+// The folder vanishes at the service while its worker still has the run. Then it has to be made again.
 TEST_F(FoldersTest, OneThatVanishesBeforeItsWorkerIsDoneIsMadeAnew) {
     QDir(dir.path()).mkpath("up/in/new");
     const auto folder = addUpload(dir.filePath("up/in/new"), in);
@@ -404,8 +403,8 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
     }
 }
 
-// An earlier upload has made this folder, and its tasks are deleted. The repair takes the folder's id from the table of
-// deleted tasks, but only if the folder above was the same one.
+// The task of the folder "deep" is deleted. The repair takes the folder's id from the table of deleted tasks, but only
+// if the deleted task was for the same place at the service.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     service.drive().makeOlder("up/in/deep", 60);
     cache().deleteCacheByPath(in);  // hides "in" from a host's search by path; the repair must still find it

@@ -29,7 +29,8 @@ TEST_F(SpacesTest, FilesOfOneUploadShareAPostInTheGroup) {
     EXPECT_EQ(service.group("Hikers").tree().size(), 2u);
 }
 
-// An album stores the same file again under another name, unless the request says that it may be there already.
+// A failed upload may have created its file in the album. With "force_rename", the next request would create a second
+// one, with "auto_rename" it finds the first.
 TEST_F(SpacesTest, AFileThatHasFailedMayBeInTheAlbumAlready) {
     CloudDiskPDSManager::Files files, succeeded, failed;
     for (const char* name : {"new", "failed", "not completed"}) {
@@ -106,7 +107,7 @@ TEST(SafeBoxKeepAliveTest, PushesWhileItIsNeeded) {
     keepAlive.start();
     keepAlive.start();
     EXPECT_TRUE(eventually([&] { return pushes == 3; }));
-    left = 1;  // was 0, which has ended the timer; now start() has to begin it again
+    left = 1;  // at 0 the timer has ended, and start() has to begin it again
     EXPECT_TRUE(eventually([&] { return keepAlive.start(), pushes == 4; }));
 }
 

@@ -269,7 +269,7 @@ TEST_F(UploadTest, AChangedFileReplacesNoneOfAnotherUpload) {
     EXPECT_EQ(service.read("a(1).txt"), "changed");
 }
 
-// The service has refused this upload. Then another client puts the same file there, which must not be replaced.
+// The service refuses the upload. Then another client uploads the same file, which our next try mustn't replace.
 TEST_F(UploadTest, AChangedFileReplacesNoneThatWasNotMadeForIt) {
     const auto task = addUpload(put("a.txt", "known"));
     service.refuse("1909019999", {"/file/create", {}, 1, Requests::Always});
@@ -297,7 +297,8 @@ TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
     EXPECT_EQ(service.tree().size(), 2u);
 }
 
-// The service had the content already, but the process ended before the task did. Then the local file changes.
+// The service had the content already, but the process ended before the task. Now the local file has changed, and the
+// next start has to upload it.
 TEST_F(UploadTest, WhatWasSavedSinceTheServiceHadTheContentGoesUp) {
     service.put("there.txt", "known");
     CloudDiskPDSManager::Files files{addUpload(put("a.txt", "known"))}, succeeded, failed;
@@ -332,7 +333,7 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
     EXPECT_EQ(service.tree().size(), 1u);
 }
 
-// After a lost answer another device changes the file at the service, and in the last case the local file changes, too.
+// The answer that the file is complete gets lost. Then another device changes the file, and this change has to stay.
 TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     for (const auto& [size, isChanged] : {std::pair(qint64(100), false), {2 * Part, false}, {qint64(100), true}}) {
         SCOPED_TRACE(size);
@@ -354,8 +355,8 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// The answer to the first attempt got lost. The second one finds the file at the service, but fails to replace its
-// content. Then another device changes the file. The other device's content has to stay.
+// The answer to the first attempt got lost. The second one finds the file, but fails to replace its content. Then
+// another device changes the file, and this change has to stay.
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));
@@ -425,7 +426,7 @@ TEST_F(UploadTest, NoneThatBeganOnAFullDiskGoesOnFromOlderParts) {
     };
     EXPECT_TRUE(eventually(isCreated));
     {
-        const FullDisk full;  // fills the local disk before the service answers
+        const FullDisk full;  // the service's answer arrives only now
         EXPECT_TRUE(eventually([&] { return service.seen().last().method == "PUT"; }));
         cache().book().pause({task->getlsid()});
         EXPECT_EQ(code.get(), task::StopRequested);

@@ -139,7 +139,7 @@ struct RestlessFolder : FacadeTest {
     }
 };
 
-// For example, a browser renames "film.part" when its download is complete.
+// Names change during the upload, as when a browser has completed "film.part" and renames it.
 TEST_F(RestlessFolder, GoesUpByTheLastNames) {
     expectWhole(service.drive(), [this] { uploadAll({path("up/restless")}); });
 }
@@ -159,8 +159,7 @@ protected:
 // The user adds a file to a folder that is being uploaded, and requests the folder again. This request checks several
 // paths on the local disk. In each round, another of these checks waits until the first upload has ended.
 TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
-    // thread_local, so that only the request waits. The upload's own threads also check paths, and would wait for
-    // themselves.
+    // thread_local, because only the request may wait: the upload's own threads check paths, too
     static thread_local int questionsLeft;
     for (int question = 1; question <= 6; ++question) {
         const QString folder = QString("slow%1").arg(question);

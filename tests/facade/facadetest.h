@@ -27,7 +27,7 @@ class FacadeTest : public ServiceTest {
 protected:
     struct Told {
         int event;
-        QString text;  // empty if the event has none
+        QString text;
     };
 
     FacadeTest() {
@@ -56,8 +56,8 @@ protected:
     }
     ~FacadeTest() override {
         installHostHooks({});
-        // A transfer that has just ended still writes its row. After destroy() that would create a new database, and
-        // the next test would find it.
+        // A transfer that has just ended still writes its row. After destroy() this would create a database, which the
+        // next test would find.
         EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
         MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
         for (Turns* line : {&mounted.uploads, &mounted.downloads})
@@ -67,8 +67,7 @@ protected:
         CloudDiskDb::destroy();
     }
 
-    // Ends the classic façade and its tree, as at the end of the process. On a busy machine, workers may outlast the
-    // façade, and they use the tree.
+    // Ends the classic façade, waits for its workers, and ends the tree, which they use.
     static void endClassicTree() {
         constexpr std::chrono::minutes Limit(1);
         ICloud::destroy();

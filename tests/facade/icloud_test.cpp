@@ -465,8 +465,8 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Counts calls by a worker that still has the folder's run. A host that waited here for the end of this run
-        // would wait in vain. In such a call, awaitRuns() returns true although the run hasn't ended.
+        // Counts calls on the thread that still has the folder's run: there, a host can't wait for the run's end.
+        // awaitRuns() ignores runs of its own thread, so in such a call it returns true in spite of hasRun().
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -985,7 +985,7 @@ TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     put("up/a/ ", "text");
     const std::string odd = path("up/a/z").toStdString() + '\xff';
     std::ofstream(odd) << "text";
-    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // so .git can't be made
+    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // so the service doesn't create the folder .git
     EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
     const auto failed = [&] {
         const auto entries = tree().at(uploads());
@@ -1082,7 +1082,7 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     ICloud::m_h5currentDirId.clear();
 }
 
-// For example, a browser downloads into "film.part" and renames that at the end.
+// Names change during the upload, as when a browser has completed "film.part" and renames it.
 TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     for (int i = 0; i < 10; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
     for (const QString folder : {"b", "c", "d"}) put("up/a/" + folder + "/f", folder.toUtf8());
@@ -1200,7 +1200,7 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     ASSERT_EQ(send(), 0);
     ASSERT_TRUE(eventually([&] { return hasArrived(); }));
     for (int i = 0; i < Folders; i++) put(QString("up/a/%1/new").arg(i), "text");
-    service.before({"/ICatalog", {}, 3}, [&] {  // the folder above has been listed by now
+    service.before({"/ICatalog", {}, 3}, [&] {  // "a" is listed by now; its folders lose their ids
         for (const int folder : tree().childrenOf(tree().childFolder(drive, "a")))
             tree().modify(folder, CloudDb::sid, QString(), true, true, true);
     });
@@ -1262,7 +1262,7 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     }
 }
 
-// There are no files in the folder, so no file's upload would make it again.
+// The folder contains no files whose upload would make it again. So the request has to do it.
 TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDeleted) {
     for (int i = 0; i < 5; i++) QDir().mkpath(path(QString("up/a/%1/empty").arg(i)));
     std::atomic<int> left{-1};
@@ -1342,8 +1342,8 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
     EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
 }
 
-// The roots of the personal disk and of all families have the same id, and so have all versions of a file. So transfers
-// with the same id may be different ones, and all of them have to arrive.
+// The roots of the personal disk and of all families have the same id, and so have all versions of a file. Even so,
+// all these transfers have to arrive.
 TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     Drive home = service.family("Home"), away = service.family("Away");
     const QString file = put("up/f", "text");

@@ -53,7 +53,7 @@ protected:
         installHostHooks(hooks);
 
         facade = std::make_unique<Classic>();
-        Classic::awaitLists();  // waits for the loading, which would also start transfers that a test adds
+        Classic::awaitLists();  // the loading would also start transfers that a test adds
         QVector<int> added;
         tree().refreshAccount(added);
         account = tree().find(tree().rootId(), Cloud::Account, false);
@@ -131,7 +131,7 @@ TEST_F(ClassicPages, ShowHowFarEachTransferIs) {
         file->speed = 1024 * 1024 - 1;
         file->error = i == 3 ? 1 : 0;
     }
-    const QJsonObject uploads = page(1, 0);  // some pages begin with 0 instead of 1
+    const QJsonObject uploads = page(1, 0);  // 0 counts as 1, the first row
     const QJsonArray rows = uploads["records"].toArray();
     ASSERT_EQ(rows.size(), number);
     for (int i = 0; i < number; ++i) {
@@ -316,7 +316,7 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     facade->setCurrentDir(drive);
     EXPECT_EQ(facade->getCurrentDir(), drive);
     EXPECT_TRUE(isListed("first"));
-    // The account may still count as being listed. Even then, sync() has to list the drive.
+    // The account's listing may not have ended yet. Even then, sync() has to list the drive again.
     service.put("second", "text");
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));

@@ -22,7 +22,7 @@ TEST_F(CommandLine, FilesWaitForThePagesFolder) {
     EXPECT_EQ(cache().book().all().size(), 1);
 }
 
-// The user may have started the host by choosing files in the file manager.
+// The user chooses files in the file manager, which starts the host. Their upload has to wait for the login.
 TEST_F(CommandLine, FilesOfBeforeTheLoginGoToWhoeverLogsInFirst) {
     EXPECT_EQ(disk().accountLoginOut(), 0);
     AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);

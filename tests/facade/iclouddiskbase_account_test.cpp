@@ -228,7 +228,7 @@ TEST_F(AccountTasks, TheNextOneHearsNothingOfATransferThatEndsLate) {
     beginUpload();
     const CloudFileBasePtr former = cache().book().all().first();
     service.addAccount(Other, Cloud::Password);
-    logIn(Other);  // the host hasn't loaded this account's tasks yet
+    logIn(Other);  // without loadListData(), the first user's tasks stay loaded
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return former->status == STATUS_UP_FINISH; }));
     EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
@@ -243,7 +243,7 @@ TEST_F(AccountTasks, TheNextOnesLimitHoldsBackNoFileOfTheFormer) {
     service.addAccount(Other, Cloud::Password, small);
     const QString file = put("a.txt", QByteArray(2 << 20, 'a'));
     const auto task = cache().makeUploadNode({}, file, Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
-    logIn(Other);  // the host hasn't loaded this account's tasks yet
+    logIn(Other);  // without loadListData(), the first user's tasks stay loaded
     cache().book().queueWhenReady({task->getlsid()});
     EXPECT_TRUE(eventually([&] { return task->error != 0 || !transfers.done().isEmpty(); }));
     EXPECT_EQ(task->error, 0);
@@ -266,8 +266,8 @@ TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     }
 }
 
-// While the logout waits for a transfer, the page still shows the tasks. What the user pauses or stops there has to
-// stay so after the next login.
+// While the logout waits for a transfer, the page still shows the tasks. What the user pauses or stops now has to stay
+// so after the next login.
 TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
     enum { Uploads = 1, Pause = 1, Stop = 3, PauseAll = 4, StopAll = 6 };
     CloudMountCache& drive = *CloudMountCache::instance();
@@ -301,7 +301,8 @@ TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
     }
 }
 
-// The login may still wait for a transfer of the former user when the next user clicks.
+// A user clicks while their login still waits for the former user's transfer. The click counts for the tasks that
+// this login loads.
 TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
     enum { Uploads = 1, PauseAll = 4, StopAll = 6 };
     constexpr char Other[] = "13900005678";
@@ -378,7 +379,7 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     installHostHooks({});
 }
 
-// The next user's page may request uploads while the login still waits for a transfer of the former user.
+// Uploads that are requested while a login waits for the former user's transfer belong to the user who logs in.
 TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     CloudMountCache& drive = *CloudMountCache::instance();
     const int first = user();
@@ -432,8 +433,8 @@ TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     }
 }
 
-// The user logs out again while a login starts the transfers. The logout takes longer than usual, because the database
-// is busy. No transfer may go on after it.
+// The user logs out again while a login starts the transfers. The busy database delays the logout. No transfer may go
+// on after it.
 TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
     transfers.hold();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
@@ -462,7 +463,7 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
     transfers.letGo();
 }
 
-// A request returns when the rows of its tasks are written, and a logout waits for that.
+// The user logs out during a request. If the request returns 0, the next login has to upload its files.
 TEST_F(AccountTasks, WhatARequestHasTakenGoesOnAfterALogoutInTheMiddle) {
     constexpr int Files = 200, Moments = 10;
     int taken = 0;

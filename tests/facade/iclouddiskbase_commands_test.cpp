@@ -157,8 +157,8 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    // Clicks for all tasks are carried out in order. So when this one has paused "witness", the "pause all" for uploads
-    // can't come any more: the start has cancelled it.
+    // Clicks for all tasks are carried out in order. So when this one has paused "witness", the first "pause all" can't
+    // pause a.txt any more.
     click(PauseAll, {}, Downloads);
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
@@ -338,7 +338,7 @@ TEST_F(Commands, WhatFailedAndWasClearedGoesUpWhenItIsAskedForAgain) {
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    beginUpload("other.txt");  // while an upload is under way, the next request belongs to the same batch
+    beginUpload("other.txt");  // while it is unfinished, the library remembers earlier uploads, too
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_FALSE(task("folder"));
     ASSERT_EQ(uploadAll({path("folder")}), 0);
@@ -379,7 +379,7 @@ TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
     EXPECT_EQ(done, QStringList({"c.txt", "d.txt", "done.txt", "folder", "unread"}));
 }
 
-// No list shows a transfer that was stopped before anything had arrived, so the user could never clear it.
+// No list shows a transfer that was stopped before anything had arrived. So the next login has to delete its task.
 TEST_F(Commands, WhatIsStoppedBeforeAnythingCameGoesWithTheNextLogin) {
     put("folder/a.txt", "text");
     beginUpload("b.txt");
@@ -467,8 +467,8 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
     }
 }
 
-// The worker may just be creating the partial file. If the process is killed then, the next start needs the row to find
-// and delete that file.
+// When a download is stopped, its worker may just be creating the partial file. After a kill, the next start needs the
+// row to find and delete this file.
 TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
     const auto download = QSharedPointer<CloudFile>::create();
     download->setlsid(newTaskLsid());
@@ -506,7 +506,7 @@ TEST_F(Commands, AnswersComeWhateverWasAsked) {
     EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
 }
 
-// While the first report isn't answered, another user may log in. A second report would use their login.
+// When a report of sent files has failed, another user may have logged in. It mustn't be repeated with their login.
 TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
     struct Unheard : FakeDisk {
         std::atomic<int> times{0}, repeated{0};
@@ -528,11 +528,11 @@ TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
     EXPECT_EQ(unheard.repeated, 0);
 }
 
-// The service may have got the report and complete the files late. Without their ids in the rows, the next start after
-// a kill would upload them a second time.
+// If a report of sent files fails, the service may still have completed them. So their ids must be in the rows before
+// the next try. Otherwise the files would be uploaded again after a kill.
 TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     struct Unheard : FakeDisk {
-        std::mutex mutex;  // guards `reported`
+        std::mutex mutex;
         QStringList reported;
         std::atomic<int> kept{0}, lacking{0};
         qint64 batchUploadComplete(Files& files) override {

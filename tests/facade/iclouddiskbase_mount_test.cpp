@@ -1,4 +1,4 @@
-// Uploads and downloads of the mounted drive, from a page's request to the last byte.
+// Uploads and downloads of the mounted drive.
 #include <fstream>
 #include <future>
 #include <optional>
@@ -58,7 +58,7 @@ protected:
     }
     // Uploads the folder up/a, and removes it from the local disk before any of its files has begun.
     void uploadWhatGoes() {
-        // A shared_ptr, as the service's thread may use the promise even after this function has returned.
+        // A shared_ptr, as the service's thread may use the promise after this function.
         const auto haveTasks = std::make_shared<std::promise<void>>();
         service.before({"/file/create"}, [this, haveTasks] {
             haveTasks->get_future().wait();
@@ -94,8 +94,8 @@ protected:
     QString session;
 };
 
-// After a full disk or a kill, an empty folder may be all that is still to be made. This test comes first, as the
-// drive's loops must not run yet.
+// After a kill, an empty folder may be all that is left to make. The next login has to make it. This test comes first,
+// as the drive's loops must not run yet.
 TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->nodeType = NodeFolder;
@@ -128,8 +128,8 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_TRUE(service.safeBox().tree().empty());
 }
 
-// All requested files and folders get their rows before the scans, which may take minutes. If the process is killed
-// meanwhile, only the rows tell what was requested.
+// All requested files and folders get their rows before the scans. If the process is killed during these, only the rows
+// tell what was requested.
 TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto) {
     const auto rowsOf = [](int operType) {
         QStringList names;
@@ -229,7 +229,7 @@ TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
                 << count << " from " << start;
 }
 
-// The roots of both drives have the same id. Even so, the second upload mustn't be taken for the first.
+// The roots of the personal disk and the mounted drive have the same id. Even so, these are two uploads.
 TEST_F(MountedTransfers, AFileMayGoToBothDrivesAtOnce) {
     service.slow(200);
     const QString file = put("up/a", QByteArray(1000, 'a'));
@@ -457,8 +457,7 @@ TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
     EXPECT_LT(int(drive.tree().size()), Files / 2);
 }
 
-// After destroy(), a host may destroy objects that the workers use. So all workers must have ended by then, even if the
-// service doesn't answer.
+// When destroy() returns, all workers must have ended, even if the service doesn't answer.
 TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
@@ -498,8 +497,8 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// The user logs out while the service doesn't answer the request for a folder's list. In the second round, the logout
-// fails. In both rounds, the next login has to continue the download.
+// The user logs out while the service doesn't answer the request for a folder's list. Even if the logout fails, the
+// next login has to continue the download.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     QDir().mkpath(path("down"));
     for (const bool isCalledOff : {false, true}) {
@@ -569,7 +568,7 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     whenTold.set({});
 }
 
-// An old page may still show an unfinished file as finished.
+// An old page may show an unfinished file as finished. If the user removes it there, its task has to stay.
 TEST_F(MountedTransfers, ClearingTheFinishedOnesTouchesNoOthers) {
     drive.put("big", QByteArray(8 << 20, 'x'));
     service.slow(1 << 20);
@@ -669,7 +668,8 @@ TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
     EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt"));
 }
 
-// The file "held" is set to paused, so its folder isn't over. Then the next request continues the folder's task.
+// The user removes finished files from the list, and requests their folder again while one file in it is paused. No
+// unchanged file may be transferred twice.
 TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
     for (const char* file : {"/one", "/in/two", "/in/held"}) {
         put(QString("up/a") + file, file);
@@ -748,7 +748,7 @@ TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedFo
     }
 }
 
-// The new content has the same size, so only the digest tells that the file has changed.
+// A file changes at the service, but keeps its size. The next download of its folder has to fetch the new content.
 TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     drive.put("a/file", "old");
     drive.put("a/refused", "text");
@@ -768,7 +768,7 @@ TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "now"; })) << "cleared from the list";
 }
 
-// Finished transfers of the safe box are in no list, but the folder's next scan still has to know them.
+// No list shows finished uploads to the safe box. Even so, the folder's next scan mustn't upload them again.
 TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAgain) {
     space = SafeBoxSpace;
     session = service.openSafeBox();
@@ -818,7 +818,7 @@ TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
-// A host may call loadListData() at any time, even if the same user is still logged in.
+// A host may call loadListData() again while its user's requests are carried out. This mustn't disturb them.
 TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
     makeFolder(60);
     QFile::remove(path("up/a/loop"));
@@ -839,7 +839,7 @@ TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
 TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
-    // No file may be sent yet: an upload that a logout interrupts needs seconds to find out what has arrived.
+    // No file may be sent yet: after a logout, it takes seconds to find out what has arrived.
     tasks().book().shut(Gate::PauseUploads);
     const auto leaveDuring = [](int moment, Direction direction, const std::function<int()>& ask) {
         const int made = all(direction).size() + 1 + moment * Files / Moments;
@@ -902,7 +902,7 @@ TEST_F(MountedTransfers, ALogoutInAHookOfARequestLeavesTheRestToTheNextLogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "text" && QFile::exists(path("down/b")); }));
 }
 
-// A hook tells the host that the login has expired. Before the hook returns, the host logs out and in again.
+// A hook tells the host that the login has expired. In this hook, the host logs out and in. The download has to go on.
 TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
     for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("down"));
@@ -928,7 +928,7 @@ TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
 
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
-    // A shared_ptr, as the service's thread may use the promise even after this test has ended.
+    // A shared_ptr, as the service's thread may use the promise after this test.
     const auto haveTasks = std::make_shared<std::promise<void>>();
     service.before({"/file/create"}, [haveTasks] { haveTasks->get_future().wait(); });
     std::thread stopping([&] {
@@ -1422,7 +1422,7 @@ TEST_F(MountedTransfers, ADownloadRequestedDuringAStopOfAllArrives) {
     installHostHooks(whenTold.hooks);
     disk().stopAll(2, {});
     EXPECT_TRUE(eventually([&] { return QFileInfo(path("down/a")).size() == 4; }));
-    installHostHooks({});  // isRequested is about to be destroyed
+    installHostHooks({});  // the hook uses isRequested, which ends here
 }
 
 // After a logout, refreshAccountId() alone doesn't let transfers begin again. The request to open a document does.
@@ -1487,8 +1487,8 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 1 && service.tree().size() == 1; }));
 }
 
-// An office program saves a file again while it is being uploaded. The host only asks whether there is an upload, and
-// doesn't request another. So the new content has to follow by itself.
+// An office program saves a file again while it is being uploaded. The host only asks whether there is an upload. So
+// the new content has to follow by itself.
 TEST_F(MountedTransfers, WhatIsSavedAndAskedForWhileItGoesUpFollows) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"/file/create", "a.doc", "a.doc"}, {"", "b.doc", "b.doc"}, {"/file/complete", "c.doc", "c(1).doc"}};

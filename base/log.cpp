@@ -48,7 +48,7 @@ namespace {
 constexpr std::size_t longestFile = 32 << 20;
 constexpr std::size_t olderFiles = 1;
 
-// Shortens "virtual int ns::Class::method(int) const" to "ns::Class::method". Only called for lines that are written.
+// Shortens "virtual int ns::Class::method(int) const" to "ns::Class::method".
 std::string functionName(const char* prettyFunction) {
     std::string name(prettyFunction);
     name = name.substr(0, name.find(" [with "));

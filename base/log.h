@@ -133,7 +133,7 @@ private:
     std::unique_ptr<Sinks> sinks;
 };
 
-// Returns the stream itself, for a line that several statements write. Its values are evaluated even if the level is
+// Returns the stream, so that several statements can write one line. The values are evaluated even if the level is
 // disabled.
 #define CLOUD_LOG_LINE(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
 

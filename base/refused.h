@@ -1,6 +1,5 @@
 #pragma once
-// REFUSED(code) writes a log line that says why an operation fails, and is the result code to return. This header
-// includes base/log.h.
+// Returns an error code and writes a log line that says why, in one statement:
 //
 //     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
 #include <utility>

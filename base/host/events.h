@@ -1,65 +1,66 @@
 #pragma once
-// The events that the library sends to the host through ExecNotify(). Each comment names the type of the payload. Most
-// of these types are in base/records/notify.h. The notify type is NotifyGeneral, unless the comment names another one.
+// The events that the library sends to the host through ExecNotify(). Most types of payloads are in
+// base/records/notify.h. The notify type is NotifyGeneral, unless the comment names another one.
 //
 // Never change a number, because hosts use them.
 
 enum HostEvent : int {
-    // QString: the local path of a downloaded file, which the host shall open now. The openMode of the request for the
-    // file decides which of the two events is sent.
+    // The host shall open a downloaded file now. The openMode of the request for the file decides which of the two
+    // events is sent. Payload: QString, the local path.
     EventOpenFile = 4,
     EventOpenFileSecondWay = 5,
 
-    // LoginExpiredNotice, with notify type NotifyLogin: the login has ended, and the user has to log in again
+    // The login has ended, and the user has to log in again. Payload: LoginExpiredNotice. Notify type: NotifyLogin.
     EventLoginExpired = 63,
-    // no payload: the service has refused a login's token. EventLoginExpired follows if the user has to log in.
+    // The service has refused a login's token. EventLoginExpired follows if the user has to log in. No payload.
     EventTokenInvalid = 194,
 
-    // QString with JSON: a message for the host's pages. A line with the message's name, such as "pushErrorMessage",
-    // may stand before the JSON.
+    // A message for the host's pages. Payload: QString with JSON. A line with the message's name, such as
+    // "pushErrorMessage", may stand before the JSON.
     EventPageMessage = 160,
-    // H5ResponseGetFileList: files and folders in a cloud folder
+    // Files and folders in a cloud folder. Payload: H5ResponseGetFileList.
     EventListPage = 161,
-    // H5PushUpdataList: these cloud folders have changed
+    // Something in cloud folders has changed. Payload: H5PushUpdataList.
     EventListingsChanged = 162,
-    // H5ResponseCommon: the result of creating a folder, or of moving or deleting files and folders
+    // The result of creating a folder, or of moving or deleting files and folders. Payload: H5ResponseCommon.
     EventOperationDone = 163,
-    // H5ResponseGetDiskInfo: the size of the account's family space
+    // The size of the account's family space. Payload: H5ResponseGetDiskInfo.
     EventDiskSize = 165,
-    // H5ResponseGeneral: the answer to a page's request that has no event of its own
+    // The answer to a page's request that has no event of its own. Payload: H5ResponseGeneral.
     EventAnswer = 166,
-    // int: the number of a short message to show to the user
+    // A short message to show to the user. Payload: int, the message's number.
     EventToast = 193,
-    // no payload: a web page couldn't be opened in the browser
+    // A web page couldn't be opened in the browser. No payload.
     EventPageNotOpened = 187,
-    // QString: "pushUpdateSafeboxSession", a line break, and JSON with the new session of the safe box
+    // The safe box has a new session. Payload: QString with "pushUpdateSafeboxSession", a line break, and JSON.
     EventSafeBoxSession = 199,
 
-    // NotifyRecord: news from a companion program
+    // News from a companion program. Payload: NotifyRecord.
     EventCompanionNotice = 138,
-    // NotifyRecord: the transfer of a file above 500 MiB has ended, or a folder has failed
+    // The transfer of a file above 500 MiB has ended, or a folder has failed. Payload: NotifyRecord.
     EventTransferNotice = 172,
-    // NotifyRecord: a file to upload has no content on this machine. `state` 0: the host has to fetch the content;
-    // 3: the upload no longer waits for it.
+    // A file to upload has no content on this machine. Payload: NotifyRecord. Its `state` is 0 if the host has to fetch
+    // the content, and 3 if the upload no longer waits for it.
     EventContentNeeded = 173,
-    // NotifyRecord: a transfer has failed because the network failed
+    // A transfer has failed because the network failed. Payload: NotifyRecord.
     EventNetworkLost = 176,
-    // QString with JSON: files couldn't be added to the list of transfers
+    // Files couldn't be added to the list of transfers. Payload: QString with JSON.
     EventTransferListError = 201,
-    // QString with JSON: the service has refused the name or size of a file
+    // The service has refused the name or size of a file. Payload: QString with JSON.
     EventUploadRefused = 202,
 
-    EventGreyStatus = 189,    // int: the pages must be grey. 1 if this is new, 0 if they were grey before.
-    EventSkinsChanged = 190,  // QVector<ChangeSkinInfo>: the skins that have changed
+    // The pages must be grey. Payload: int, 1 if this is new, 0 if they were grey before.
+    EventGreyStatus = 189,
+    EventSkinsChanged = 190,  // payload: QVector<ChangeSkinInfo>, the skins that have changed
 
     // These events come from the companion program for the sync folder.
-    EventSyncTransfers = 177,     // H5TransferInfoNSDRes
-    EventSyncDone = 178,          // H5NSDBase: the result of switching the sync on or off
-    EventSyncStatus = 179,        // H5MacroStatusVar: the sync's status, which the host has requested
-    EventSyncGuide = 180,         // H5OpenGuidNSDRes
-    EventSyncErrors = 183,        // H5SyncErrorInfoNSDRes
-    EventSyncStatusPushed = 184,  // H5MacroStatusVar: the sync's status, sent without a request
-    EventSyncConfig = 181,        // QString: the companion's message, with notify type NotifySyncConfig
-    EventSyncLocalDir = 182,      // QString: the companion's message
-    EventSyncTaskStatus = 185,    // QString: the companion's message
+    EventSyncTransfers = 177,     // payload: H5TransferInfoNSDRes
+    EventSyncDone = 178,          // the result of switching the sync on or off; payload: H5NSDBase
+    EventSyncStatus = 179,        // the sync's status, which the host has requested; payload: H5MacroStatusVar
+    EventSyncGuide = 180,         // payload: H5OpenGuidNSDRes
+    EventSyncErrors = 183,        // payload: H5SyncErrorInfoNSDRes
+    EventSyncStatusPushed = 184,  // the sync's status, sent without a request; payload: H5MacroStatusVar
+    EventSyncConfig = 181,        // payload: QString, the companion's message; notify type: NotifySyncConfig
+    EventSyncLocalDir = 182,      // payload: QString, the companion's message
+    EventSyncTaskStatus = 185,    // payload: QString, the companion's message
 };

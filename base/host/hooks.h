@@ -19,9 +19,9 @@ struct CLOUD_API HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
-    // These two tell how a transfer of the disk has ended, or that it was paused, if the request had a notifyFlag above
-    // 0. For a folder, success only means that it exists: its files may still be on their way. The hooks don't tell how
-    // transfers of the mounted drive and the classic tree have ended.
+    // If a request for the disk has a notifyFlag above 0, these two tell how its transfers have ended, or that they
+    // were paused. For a folder, success only means that it exists: its files may still be on their way. The hooks
+    // don't tell how transfers of the mounted drive and the classic tree have ended.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
@@ -37,7 +37,7 @@ struct CLOUD_API HostHooks {
 
 // Replaces all hooks. Waits until none of the old hooks is running, so that the host can then destroy what they use.
 // An old hook must not wait for the calling thread meanwhile, or both would wait for ever. If a hook calls this
-// function, it returns at once.
+// function, the function doesn't wait.
 CLOUD_API void installHostHooks(HostHooks hooks);
 
 // Returns whether the thread is running a hook. Never wait for such a thread without a time limit: the hook may be
@@ -56,7 +56,7 @@ CLOUD_API int NewWorkUI(const QString& title, int kind, int nodeId, const QStrin
 CLOUD_API void UpdateWorkUI(int workId, const QString& text, int state, int error);
 CLOUD_API void StartWaitingUI(int kind, void* context, const QString& text);
 CLOUD_API void StopWaitingUI(int kind, void* context, const QString& text);
-// Has the host open a web page, and returns whether it did. Refuses all addresses but http and https, because the
+// Asks the host to open a web page, and returns whether it did. Refuses all addresses but http and https, because the
 // desktop might start a program for them.
 CLOUD_API bool OpenUrlByDeskEnv(const QString& address);
 bool isWebAddress(const QString& address);

@@ -55,7 +55,7 @@ QNetworkProxy fromEnvironment(const QString& scheme, const QString& host, quint1
         const QString value = variable(name);
         if (!value.isEmpty()) return readProxy(value);
     }
-    QUrl url;  // no variable names a proxy: ask for the desktop's settings
+    QUrl url;  // no such variable is set: use the desktop's settings
     url.setScheme(scheme);
     url.setHost(host);
     url.setPort(port);

@@ -161,7 +161,7 @@ public:
         isFile = head.status == 200 || head.status == 206;
         if (!isFile) return;
         const QByteArray encoding = head.value("content-encoding").toLower();
-        // The caller needs the file's own bytes. Besides, nobody could tell whether compressed bytes are complete.
+        // The caller needs the file's own bytes, not compressed ones.
         if (!encoding.isEmpty() && encoding != "identity") return endWith(transport::EncodingUnusable);
         expected = head.value("content-length").toLongLong();
         if (head.status == 206) {

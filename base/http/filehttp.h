@@ -59,8 +59,8 @@ public:
 private:
     using Sink = std::function<int(const char* data, qint64 size)>;  // a result other than 0 ends the transfer
     int receive(const Headers& headers, const Sink& sink, const Progress& progress);
-    // Requests the file with `headers`, and passes on the range that `wanted` names. The two only differ after the
-    // service has refused the range: then `headers` request the whole file.
+    // Requests the file with `headers`, and passes on only the range that `wanted` asks for. Usually both are the same.
+    // But if the service has refused the range, `headers` ask for the whole file.
     int fetch(const Headers& headers, const Headers& wanted, const Sink& sink, const Progress& progress);
     enum class Method { Post, Put, MultiPart };
     int send(Method method, const QString& target, const Headers& headers, const QString& path, qint64 start,

@@ -89,8 +89,8 @@ QByteArray encoded(const QString& url) {
     return result;
 }
 
-// Addresses are put together from settings. If the host is missing there, this can give "https:///file/create", and
-// libcurl would connect to a host named "file".
+// Returns false if the address names no server. Incomplete settings can lead to "https:///file/create", and libcurl
+// would connect to a server named "file".
 bool namesHost(const QByteArray& url) {
     const int start = url.indexOf("://") + 3;
     return start > 2 && start < url.size() && !QByteArray("/?#:").contains(url.at(start));
@@ -126,7 +126,7 @@ QByteArray oneLine(const QString& text) {
 bool useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quint16 port) {
     const QNetworkProxy proxy = Singleton<CProxyWrapper>::instance()->proxyFor(scheme, host, port);
     if (proxy.type() == QNetworkProxy::NoProxy) {
-        curl_easy_setopt(curl, CURLOPT_PROXY, "");  // also keeps libcurl from reading the environment itself
+        curl_easy_setopt(curl, CURLOPT_PROXY, "");  // else libcurl would use the proxy in the environment variables
         return false;
     }
     const bool socks = proxy.type() == QNetworkProxy::Socks5Proxy;
@@ -293,7 +293,8 @@ int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
 }
 
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
-    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;  // an answer has begun, so another try is allowed
+    // The answer may come from a proxy that wants a login. Then beforeRequest() must allow another try.
+    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;
     HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
     const size_t bytes = size * count;
     if (head.text.size() + bytes > MaxHeadSize) return 0;

@@ -2,7 +2,7 @@
 // What CHttpBase2 and FileHttp share: a libcurl handle, which is borrowed from a pool and set up in the same way.
 //
 // The pool keeps handles with their open connections. So a request can use a connection that another thread has opened.
-// A borrowed handle belongs to one thread. Redirects aren't followed: no header, such as a login, reaches a host that
+// A borrowed handle belongs to one thread. Redirects aren't followed, so a login in the headers reaches no server that
 // the caller hasn't named.
 //
 // A request is sent once. If a kept connection turns out to be closed before anything was sent, libcurl opens a new

@@ -6,8 +6,7 @@
 void NetworkMonitor::reportRequestFinished(qint64 ms) {
     constexpr qint64 Memory = 16;  // the average covers about this many samples
     const qint64 sample = std::max<qint64>(ms, 0) * 1000;
-    // If two threads report at once, one sample may get lost. That hardly changes the average, and a lock for each
-    // report would cost more than it helps.
+    // If two threads report at once, one sample may get lost. That hardly changes the average, so no lock is needed.
     const qint64 before = averageMicros;
     averageMicros = before < 0 ? sample : before + (sample - before) / Memory;
     errors = 0;

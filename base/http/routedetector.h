@@ -1,8 +1,8 @@
 #pragma once
 // After a failed transfer, checks whether the server can be reached at all, and logs the result.
 //
-// AddDetectTask() returns at once, and the check runs in the background. Many slices of one file fail together, so a
-// server is checked at most once a minute. The mutex guards `probed`.
+// The check runs in the background. Many slices of one file fail together, so a server is checked at most once a
+// minute. The mutex guards `probed`.
 #include <QElapsedTimer>
 #include <QHash>
 #include <QMutex>
@@ -16,8 +16,8 @@ class CLOUD_API RouteDetector {
 public:
     static RouteDetector& GetInstance();
 
-    // Has the server `host` checked. Returns false if `host` is empty, or was checked within the last minute. `seconds`
-    // is the time when the transfer failed, in seconds since 1970.
+    // Starts a check of the server `host`. Returns false if `host` is empty, or was checked within the last minute.
+    // `seconds` is the time when the transfer failed, in seconds since 1970.
     bool AddDetectTask(const QString& host, const QString& purpose, const QString& details, qint64 seconds, int port);
 
 private:

@@ -1,10 +1,9 @@
 #pragma once
 // The results of an HTTP exchange.
 //
-// The numbers are those of libcurl, and other code relies on them: base/text/errorcodemanagement.cpp lists those that
-// mean "the service wasn't reached", and after 6 and 28 the host is told that the network was lost. All are below 100:
-// from 100 on, a code of the service may mean that the login has ended. The number 2 is left out, because list requests
-// return it for "more pages follow".
+// The numbers are those of libcurl. base/text/errorcodemanagement.cpp lists those that mean "the service wasn't
+// reached". Callers get these results and other codes in the same variable. So never use a number that means something
+// else there: 2 is "more pages follow", and 100 is "the login has ended".
 namespace transport {
 enum Result : int {
     AnswerArrived = 0,

@@ -1,6 +1,6 @@
 #pragma once
-// A PEM file with certificates that are trusted in addition to the system's, for example for a service of your own. It
-// applies to all requests and transfers that open a new connection afterwards.
+// A PEM file with certificates that are trusted in addition to the system's, for example for a service of your own. A
+// change applies to connections that are opened later.
 #include <QString>
 
 #include "base/api.h"

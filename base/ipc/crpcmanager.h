@@ -16,8 +16,8 @@ public:
     explicit CRpcManager(QObject* parent = nullptr);
     ~CRpcManager() override;
 
-    // Set where requests to the companion go. Until both are set, these requests fail. Only the address 127.0.0.1 is
-    // allowed.
+    // Address and port of the companion's listener. Until both are set, requests to it fail. Only the address 127.0.0.1
+    // is allowed.
     void setConnectAddress(QString address);
     void setConnectPort(int port);
 

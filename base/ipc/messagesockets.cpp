@@ -53,7 +53,7 @@ public:
     // Runs the job on the thread "links" and waits until it is done. Returns false if the thread has ended.
     bool runAndWait(const Job& job) {
         if (isCurrent()) return job(), true;
-        // The job shares the promise, because set_value() may still be using it when this function returns.
+        // Shared with the thread "links", whose set_value() may still use the promise when this function returns.
         const auto done = std::make_shared<std::promise<void>>();
         const bool isTaken = run([&job, done] {
             job();

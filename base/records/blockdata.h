@@ -1,5 +1,5 @@
 #pragma once
-// Small values for the repair of uploads and for the host's pages.
+// Two small records: a request to repair a folder's upload task, and a folder in a path that the host shows.
 #include <QString>
 
 #include "base/api.h"
@@ -9,7 +9,7 @@
 struct CLOUD_API BlockData {
     QString folderPath;
     QString seqNo;
-    QString plsid;  // the lsid for the folder's task; the uploads in the folder already have it as their plsid
+    QString plsid;  // that of the waiting uploads; if the folder's task is missing, a new one gets it as its lsid
 
     bool operator==(const BlockData& other) const {
         return folderPath == other.folderPath && seqNo == other.seqNo && plsid == other.plsid;

@@ -30,7 +30,7 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt status2{0};
     QAtomicInt scanFinished{0};  // state of a folder's scan: 1 = complete, 2 = ended without completing
     QAtomicInt showInFinishList{0};
-    QAtomicInt sourceId{-1};        // the top folder's row id, in rows of older versions; now sourceLsid names it
+    QAtomicInt sourceId{-1};        // replaced by sourceLsid; older versions stored the top folder's row id here
     QAtomicInt notifyFlag{0};       // above 0: the host is told the task's result
     QAtomicInt realDownloadId{-1};  // in the classic tree: the node that a transfer belongs to; -1: none
     QAtomicInt isShared{0};
@@ -44,8 +44,8 @@ struct CLOUD_API CloudFileNumbers {
     AtomicInt64 speed{0};                  // bytes a second
     // An error code of the service or the library; 0: no error.
     AtomicInt64 error{0};
-    // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: it wasn't
-    // asked, or what it has created no longer belongs to this task.
+    // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: not asked
+    // yet, or this request no longer counts, for example because it has created nothing.
     AtomicInt64 askedAt{0};
 };
 

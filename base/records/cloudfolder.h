@@ -25,7 +25,7 @@ struct CLOUD_API CloudFolderNumbers {
     // For an upload: the folders below, and how many of them the service has.
     QAtomicInt dirCreateTotal{0};
     QAtomicInt dirCreateDone{0};
-    // For a download: the files and folders that the service counts (0: unknown), and those that the scan has found.
+    // For a download: how many files and folders it has at the service (0: unknown), and how many the scan has found.
     QAtomicInt totalFileCount{0};
     QAtomicInt totalDirCount{0};
     QAtomicInt scanFileCount{0};

@@ -32,7 +32,7 @@ public:
     template <class T>
     void set(T Values::*field, T value) {
         QMutexLocker lock(&mutex);
-        std::swap(values.*field, value);  // the old value is freed after the lock is released
+        std::swap(values.*field, value);  // frees the old value only after releasing the lock
     }
     // Changes several fields at once. `change` runs under the lock, so it must not call the record's getters or
     // setters.

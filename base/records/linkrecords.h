@@ -1,8 +1,8 @@
 #pragma once
 // What the host and the companions (sync folder, backup disk) tell each other through this library.
 //
-// Members have the same names as in the messages. The host knows them by their order: never move one. Numbers have the
-// companion's own meanings. The library mostly passes them on without looking at them.
+// Members have the same names as in the messages. Hosts that were built earlier rely on their order: never move one.
+// Numbers have the companion's own meanings. The library mostly passes them on without looking at them.
 #include <QMap>
 #include <QString>
 #include <QVector>
@@ -95,7 +95,7 @@ struct CLOUD_API H5OpenGuidNSDRes {
 
 struct CLOUD_API H5TransferOperateNSDReq : H5NSDBase {
     int operate = 0;
-    // CCloudSyncZone sends the keys as ids and the values as statuses. CCloudSyncDisk sends the values as ids.
+    // For CCloudSyncZone, the keys are ids and the values statuses. CCloudSyncDisk uses only the values, as ids.
     QMap<int, int> syncids;
 };
 
@@ -146,7 +146,7 @@ struct CLOUD_API H5BackupDirInfoBKDRes {
     QVector<H5BackupDirInfoBKD> list;
 };
 
-// The settings of the sync folder. The last four members are the companion's objections to new settings.
+// The settings of the sync folder. If the companion objects to new settings, the last four members tell why.
 struct CLOUD_API SyncDiskConfig {
     QString account;
     int status = 0;

@@ -1,5 +1,5 @@
 #pragma once
-// Reads and writes members of a record that have the same names in JSON. The type of each member decides how:
+// Reads and writes members of a record that have the same names in JSON:
 //
 //     const LinkReply reply = ask("getConfig", MEMBERS_OF(request, account, type));
 //     READ_MEMBERS(reply.object(), result, status, path);  // what is missing, or of another type, becomes 0 or empty

@@ -1,6 +1,6 @@
 #pragma once
 // The payloads of the host's events (base/host/events.h). Each record is on the sender's stack, so it only exists
-// during the call. The host knows the members by their order and type: never move one.
+// during the call. Hosts that were built earlier rely on the members' order and types: never change these.
 #include <QJsonValue>
 #include <QList>
 #include <QSharedPointer>
@@ -14,8 +14,9 @@ struct CLOUD_API NotifyRecord {
     enum Kind { SyncFolder = 2, Bubble = 10, Transfer = 11, Detection = 22 };
     enum { NoMessage = 9999 };
 
-    qint32 count1 = 0;  // in a companion's news: how many transfers have succeeded
-    qint32 count2 = 0;  // how many transfers have failed
+    // Only in a companion's news: how many transfers have succeeded, and how many have failed.
+    qint32 count1 = 0;
+    qint32 count2 = 0;
     qint32 kind = 0;
     qint32 status = 0;
     qint32 action = 0;
@@ -25,7 +26,7 @@ struct CLOUD_API NotifyRecord {
     qint32 number = 0;
     qint64 bigNumber = 0;
     QString title = QStringLiteral("");
-    QString operation;  // OP_UPLOAD, OP_DOWNLOAD, OP_UPLOAD_CLOUD_FILE
+    QString operation;  // "OP_UPLOAD", "OP_DOWNLOAD" or "OP_UPLOAD_CLOUD_FILE"
     QString path = QStringLiteral("");
     QString head = QStringLiteral("");
     QString body = QStringLiteral("");

@@ -131,7 +131,7 @@ struct CLOUD_API CloudH5DownloadRequest {
     QString sessionId;
     QString MD5;
     QString serverFilePath;
-    int contentType = 0;  // the kind of file or folder, as the page numbers it
+    int contentType = 0;  // the page's number for the kind of file or folder
     QString businessRootSid;
     QString version;
     int openMode = 0;  // 1 or 2: the host wants to open the file after the download

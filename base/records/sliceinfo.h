@@ -38,7 +38,7 @@ struct CLOUD_API SliceDownloadInfo {
     qint64 rangeEnd = 0;
     QString downloadUrl;
     QString cdnDownloadUrl;
-    qint64 writeBytes = 0;      // bytes in the file, counted from the slice's start
+    qint64 writeBytes = 0;      // bytes written without a gap, from the slice's start on
     qint64 lastWriteBytes = 0;  // writeBytes when the last request failed, or when the transfer began
     QVector<DownloadBufferInfo> buffers;
     qint64 progressBytes = 0;  // received by the current request

@@ -17,12 +17,12 @@ public:
     // Returns false if the file can't be used. Then it stays as it is, and the settings exist only in memory.
     bool open(const QString& path);
 
-    // Return the value, or defaultValue if the setting is missing. The bool of the second form has no effect. Careful:
+    // Return the value, or defaultValue if the setting is missing. The parameter without a name has no effect. Careful:
     // in getValue(key, false), false is the default value.
     QVariant getValue(const QString& key, const QVariant& defaultValue = {}) const;
     QVariant getValue(const QString& key, bool, const QVariant& defaultValue) const;
 
-    // Returns false if the file can't be written. The new value then exists only in memory. The bool has no effect.
+    // Returns false if the file can't be written: the value is then only in memory. The last parameter has no effect.
     bool setValue(const QString& key, const QVariant& value, bool = false);
     // Replaces a value by what change(old value) returns, in one step: no change by another thread gets lost. change()
     // must not use the settings, because the mutex is locked while it runs.

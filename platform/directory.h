@@ -27,5 +27,5 @@ CLOUD_API QString decodedName(const char* name);
 inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 
 CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the local disk can't tell
-bool isDamaged(const QString& path);         // whether the local disk fails to tell the file's size, as a damaged one
+bool isDamaged(const QString& path);         // whether the local disk can't tell the file's size, so it may be damaged
 bool isTooLong(const QString& path);         // whether the path, or a name in it, is too long for the system

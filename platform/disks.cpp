@@ -108,7 +108,8 @@ KnownDisk findDisk(const QString& path) {
         part = existingPart(path);
         if (!readDevice(part, device)) return {};
     }
-    const QString key = systemPath(QString::number(device));  // tests with a /sys of their own get other keys
+    // Tests with a /sys of their own have keys of their own, so that they don't find the disks of other tests.
+    const QString key = systemPath(QString::number(device));
     {
         const Lock lock(memory().mutex);
         const auto found = memory().disks.constFind(key);
@@ -169,8 +170,8 @@ Disk diskOf(const QString& path) {
 DiskLoad diskLoad(const QString& path) {
     const KnownDisk disk = knownDisk(path);
     if (disk.folder.isEmpty()) return {};
-    // The ninth number counts the requests that the disk is working on. The tenth is the time, in milliseconds, in
-    // which it had any requests.
+    // In the file "stat", the ninth number counts the requests that the disk is working on. The tenth tells for how
+    // many milliseconds it has had any requests.
     const QList<QByteArray> figures = readSystemFile(disk.folder + "/stat").simplified().split(' ');
     if (figures.size() < 10) return {};
     DiskLoad load;

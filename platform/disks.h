@@ -1,7 +1,7 @@
 #pragma once
-// Tells on what kind of storage a path lies (a local disk, the memory or a network disk), and how busy the disk is. A
-// path may be missing as long as one of its parent folders exists. These functions are fast enough to be called for
-// every transfer: a disk's kind is remembered for a minute.
+// Tells on what kind of storage a path lies (a local disk, the memory or a network disk), and how busy the disk is. The
+// file or folder needn't exist yet. These functions are fast enough to be called for every transfer: a disk's kind is
+// remembered for a minute.
 #include <QString>
 
 enum class DiskKind { Unknown, Rotating, SolidState, Memory, Network };

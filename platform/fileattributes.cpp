@@ -12,8 +12,8 @@
 
 namespace {
 // Knows which files other processes have locked for writing. It takes the system milliseconds to list all locks of the
-// machine, and no process can lock anything meanwhile. So all threads that ask while the list is being read share the
-// next reading. The current one may lack the newest locks.
+// machine, and no process can lock anything meanwhile. So the threads share the list: those that ask while it is being
+// read wait until it has been read once more, because the newest locks may be missing in the current reading.
 class LockList {
     using Clock = std::chrono::steady_clock;
 
@@ -64,7 +64,7 @@ private:
     QFile m_list{"/proc/locks"};
     std::mutex m_mutex;
     std::condition_variable m_hasEnded;
-    quint64 m_begun = 0, m_ended = 0;  // number of readings that have begun, and ended
+    quint64 m_begun = 0, m_ended = 0;  // how often reading the list has begun, and ended
     Clock::time_point m_readAt;
     QSet<QByteArray> m_places;
 };
@@ -97,8 +97,8 @@ QStringList lockedByOthers(const QStringList& paths, std::chrono::milliseconds m
     const auto isLocked = [&places](const QString& path) { return places.contains(placeOf(path)); };
     QStringList locked;
     if (!places.isEmpty()) std::copy_if(paths.begin(), paths.end(), std::back_inserter(locked), isLocked);
-    // The list names files by inode. If it is old, a locked file may have been deleted since, and a new file may have
-    // its inode. So before a file is reported as locked, a new list is read.
+    // The list of locks names files by inode. In an old list, this may be the inode of a deleted file, which a new file
+    // has got since. So before a file is reported as locked, the list is read again.
     const bool isSure = locked.isEmpty() || mayBeOld.count() == 0;
     return isSure ? locked : lockedByOthers(locked);
 }

@@ -36,5 +36,5 @@ bool hasFreeFiles() {
 
 bool prepareEventLoop() {
     if (QAbstractEventDispatcher::instance()) return true;
-    return useFreeFiles(enough(), [] { QEventLoop(); });  // creates the thread's event dispatcher, which stays
+    return useFreeFiles(enough(), [] { QEventLoop(); });  // this makes the event dispatcher for all loops of the thread
 }

@@ -3,13 +3,13 @@
 // QThread starts, or when a thread starts its first event loop. These functions check beforehand if enough are left.
 #include <functional>
 
-// Numbers for useFreeFiles(). Normally 32 files should be free, because other threads need some, too. But some systems
-// allow a process so few files that 8 must be enough.
+// Numbers for useFreeFiles(). Normally ask for 32, because other threads need some, too. But if the process may open so
+// few files that 32 are never free, 8 must be enough.
 constexpr int SomeFreeFiles = 32;
 constexpr int FewestFreeFiles = 8;
 
-// Calls `use` and returns true if the process can still open this many files. Other callers of these functions wait
-// until `use` has returned, so they can't take the files first.
+// If the process can still open this many files, calls `use` and returns true. Other callers of these functions wait
+// until `use` has returned, so that enough files are left for it.
 bool useFreeFiles(int number, const std::function<void()>& use);
 
 // Returns whether the process can still open enough files for a transfer.

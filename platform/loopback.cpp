@@ -103,8 +103,7 @@ Socket findInLists(quint16 localPort, quint16 remotePort) {
     return listener;
 }
 
-// Returns the socket that receives what `remotePort` sends to `localPort`: that of their connection, or else the
-// listener.
+// Returns the socket at `localPort` that is connected to `remotePort`, or else the one that listens at `localPort`.
 Socket receiverAt(quint16 localPort, quint16 remotePort) {
     static const bool isAnswered = doesKernelAnswer();
     return isAnswered ? askKernel(localPort, remotePort) : findInLists(localPort, remotePort);

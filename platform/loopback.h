@@ -5,8 +5,8 @@
 
 namespace loopback {
 
-// Both functions return whether the process at the other end of a connection is trusted. The two ports tell which
-// connection is meant. If a caller has closed its end, its user is unknown, and isTrustedCaller() returns false.
+// Both functions return whether the process at the other end of a connection belongs to this user or root. The two
+// ports tell which connection is meant. isTrustedCaller() returns false if the caller has already closed its socket.
 bool isTrustedCaller(quint16 ownPort, quint16 callersPort);
 bool isTrustedListener(quint16 ownPort, quint16 listenersPort);
 

@@ -5,7 +5,7 @@
 #include <QVector>
 
 struct Mount {
-    QByteArray device;  // major:minor
+    QByteArray device;  // the device number, such as "8:1"
     QString point;
     QByteArray type;
     QByteArray source;

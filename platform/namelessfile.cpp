@@ -5,7 +5,7 @@
 
 #include "platform/privacy.h"
 
-// Older systems don't always apply the umask to a file without a name. But usualPermissions() has already applied it.
+// usualPermissions() applies the umask, because older systems don't always do that for a file without a name.
 NamelessFile::NamelessFile(const QString& folder)
     : file(::open(QFile::encodeName(folder).constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, usualPermissions(folder))) {}
 

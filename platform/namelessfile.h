@@ -1,6 +1,6 @@
 #pragma once
 // A file that gets its name only when it is complete. So other programs never see half of it, and nothing is left if
-// the process is killed. It also saves time with many files: the folder isn't changed for a temporary name first, and
+// the process is killed. This is also faster than a temporary name: the folder is changed only once for each file, and
 // only one thread at a time can change a folder.
 #include <QString>
 
@@ -12,8 +12,8 @@ public:
     Q_DISABLE_COPY(NamelessFile)
 
     int handle() const { return file; }  // below 0 if it can't be created: not every file system can do that
-    // Gives the file this path, which must be in the same folder. Returns false and changes nothing if the path is
-    // already taken.
+    // Gives the file this path, which must be in the folder where the file was created. Returns false and changes
+    // nothing if the path is already taken.
     bool takeName(const QString& path);
 
 private:

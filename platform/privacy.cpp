@@ -24,7 +24,6 @@ namespace {
 constexpr mode_t ForOthers = S_IRWXG | S_IRWXO;
 constexpr int MostNames = 1000;  // how many names are tried at most if the wanted one is taken
 
-// Reads the facts of a file or folder. For a link, it reads those of the link itself.
 bool look(const QByteArray& path, struct stat& facts) { return lstat(path.constData(), &facts) == 0; }
 
 QByteArray folderOf(const QByteArray& path) {
@@ -53,7 +52,7 @@ bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
     return !isOfFoldersOwner && !wouldOwnNewFiles(facts.st_uid, above);
 }
 
-// Opens a path. isLedAway() then tells whether a link of another user has led out of the folder where it lies.
+// Opens a path. isLedAway() then tells whether a link of another user has led out of the link's folder.
 //
 // A path with links is opened folder by folder, each from the one before it. So nobody can replace a folder by a link
 // after it was checked.
@@ -62,7 +61,7 @@ public:
     int open(int from, const QByteArray& path, int flags) {
         const int direct = openWithoutLinks(from, path, flags);
         if (direct >= 0 || path.isEmpty() || errno == ENAMETOOLONG)
-            return direct;  // opened, or a path that no program can open
+            return direct;  // opened, or no program can open the path: it is empty or too long
         QList<QByteArray> parts{path.startsWith('/') ? "/" : "."};
         for (const QByteArray& part : path.split('/'))
             if (!part.isEmpty()) parts << part;
@@ -103,8 +102,8 @@ private:
         return text.left(int(qMax<ssize_t>(readlinkat(folder, link.constData(), text.data(), size_t(text.size())), 0)));
     }
     static QByteArray placeOf(int file) { return textOf(-1, "/proc/self/fd/" + QByteArray::number(file)); }
-    // Returns whether the target lies outside the link's folder. A target inside is harmless: the link's owner can
-    // reach it anyway.
+    // Returns whether the target lies outside the link's folder. A target inside is harmless: the link's owner can use
+    // this folder anyway.
     static bool leadsAway(int folder, int target) {
         const QByteArray place = placeOf(folder);
         return place.isEmpty() || !placeOf(target).startsWith(place + '/');
@@ -120,8 +119,8 @@ private:
             if (error != ELOOP && error != ENOTDIR) return -1;
             m_links++;
             const Descriptor link(file >= 0 ? file : openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-            // If `link` isn't a link, the loop tries again: another program may have replaced the link just now. But if
-            // a file lies where the path needs a folder, every try fails, in the end with ENOTDIR.
+            // If this isn't a link, another program may have replaced the link just now, so the loop tries again. But
+            // it may also be a file where the path needs a folder. Then all tries fail, and errno is ENOTDIR.
             if (isLink(link.number)) return follow(folder, name, link.number, flags);
         }
         errno = error;
@@ -284,7 +283,7 @@ void makeLike(const QFile& file, const QString& replaced) {
     bool isLike = ours.st_gid == theirs.st_gid || fchown(file.handle(), uid_t(-1), theirs.st_gid) == 0;
     QByteArray list(int(qMax<ssize_t>(getxattr(name.constData(), List, nullptr, 0), 0)), 0);
     if (list.isEmpty())
-        fremovexattr(file.handle(), List);  // the new file may have got a list from its folder
+        fremovexattr(file.handle(), List);  // the new file's folder may have given rights to single users
     else
         isLike = isLike && getxattr(name.constData(), List, list.data(), size_t(list.size())) == list.size() &&
                  fsetxattr(file.handle(), List, list.constData(), size_t(list.size()), 0) == 0;

@@ -4,9 +4,9 @@
 #include <QFile>
 #include <QString>
 
-// Returns whether the file, folder or link belongs to another user. The owner of the folder around it doesn't count as
-// another user, because they may put there what they like. On a file system that doesn't know owners (FAT, many network
-// disks) the result is false.
+// Returns whether the file, folder or link belongs to another user. Returns false if it belongs to the owner of the
+// folder around it, who may put there what they like, and on file systems that don't know owners (FAT, many network
+// disks).
 bool isSomebodyElses(const QString& path);
 
 // Opens a file or folder to read it, and returns its descriptor. It fails with EACCES if another user's link leads out
@@ -14,8 +14,8 @@ bool isSomebodyElses(const QString& path);
 // it to a place where they can read it. Links that belong to root are always followed.
 int openByOwnLinks(const QString& path, int flags);
 
-// Returns whether the open file `own` has the same owner as what lies at `path`, or nothing lies there. This is
-// stricter than isSomebodyElses(), which also accepts files of the folder's owner.
+// Returns true if the open file `own` and what lies at `path` have the same owner, or if nothing lies there. Unlike
+// isSomebodyElses(), this makes no exception for the folder's owner.
 bool hasSameOwner(const QFile& own, const QString& path);
 
 // Returns a path for a file of this program: the wanted one, unless it leads to a link, a folder, another user's file
@@ -23,9 +23,8 @@ bool hasSameOwner(const QFile& own, const QString& path);
 // nothing changes there.
 QString ownFileName(const QString& path);
 
-// Returns a folder that only this user can use, and creates it if it is missing. It may lie where every user can create
-// folders: if another user's folder, for example, has the wanted name, a number is put behind the name. Returns an
-// empty text if no such folder can be created.
+// Returns a folder that only this user can use, and creates it if it is missing. If the wanted name is taken, for
+// example by another user's folder, a number is put behind it. Returns an empty text if no folder can be created.
 QByteArray makeOwnFolder(const QByteArray& wanted);
 
 // Opens a file to read and write it. Fails if the path names a link. If the file is new, only this user can use it,
@@ -37,7 +36,7 @@ bool openDirectly(QFile& file, QIODevice::OpenMode mode = QIODevice::ReadWrite, 
 void makePrivate(const QString& file);
 void makePrivate(const QFileDevice& file);  // for an open file; not every file system can do this
 bool makePrivateFolder(const QString& path);
-bool makeMissingFolder(const QString& path);  // also creates the folder, but doesn't change an existing one
+bool makeMissingFolder(const QString& path);  // creates a private folder, but doesn't change an existing one
 
 // Gives an open file the permissions that new files of this user usually have.
 void makeUsual(const QFile& file);

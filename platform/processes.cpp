@@ -154,7 +154,8 @@ qint64 startProcess(const QString& program, const QStringList& arguments) {
     if (parent == 0) becomeProgram(pointers.data(), report[1]);
     close(report[1]);
     pid_t id = 0, told;
-    while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;  // the last one counts: 0 after a failure
+    // becomeProgram() sends the program's id, and after that a 0 if the program can't be run.
+    while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;
     close(report[0]);
     while (parent > 0 && waitpid(parent, nullptr, 0) < 0 && errno == EINTR) continue;
     return id;

@@ -37,7 +37,6 @@ int runProgram(const QString& program, const QStringList& arguments, const QStri
 // Kills the process. Returns true if it is being killed or has already ended. If another process has got its id
 // meanwhile, that one isn't touched.
 bool endProcess(const ProcessEntry& process);
-// Waits until the process has ended. Returns false if it still runs after this time.
 bool awaitProcessEnd(const ProcessEntry& process, int ms);
 
 struct ProcessMemory {

@@ -105,5 +105,5 @@ void SharedFile::leave() const {
         unlink(path.constData());
         rmdir(folder.constData());  // succeeds only if the folder is empty
     }
-    flock(file, LOCK_UN);  // a process that has just opened the file may be waiting for its lock
+    flock(file, LOCK_UN);  // another process may just have opened the file, and wait in join()
 }

@@ -8,8 +8,8 @@
 
 class SharedFile {
 public:
-    // The name may have any characters, also slashes. `kind` is "event" or "text": an event and a text may have the
-    // same name.
+    // The name may have any characters, also slashes. `kind` is "event" or "text", so that an event and a text can have
+    // the same name.
     SharedFile(const QString& kind, const QString& name);
     ~SharedFile();
     Q_DISABLE_COPY(SharedFile)

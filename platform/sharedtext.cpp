@@ -6,8 +6,8 @@
 #include <cerrno>
 
 namespace {
-// The file begins with this record, which tells where its text is. A new text is written beside the old one, and then
-// the record is changed. So if a writer is killed, the old text is still complete.
+// The file begins with a Place, which tells where in the file the text is. A new text doesn't overwrite the old one,
+// and the Place is changed last. So if a writer is killed, the old text is still complete.
 struct Place {
     qint64 offset = sizeof(Place);
     qint64 size = 0;

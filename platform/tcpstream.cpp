@@ -16,7 +16,7 @@
 
 namespace tcpstream {
 namespace {
-// Limits how many unsent bytes the system keeps. More would only delay a stop and make the shown progress less exact.
+// Limits how many unsent bytes the system keeps, because it would still send them after a stop.
 constexpr int mostUnsent = 1 << 20;
 
 void setOption(int socket, int level, int name, int value) { ::setsockopt(socket, level, name, &value, sizeof value); }

@@ -1,6 +1,6 @@
 #pragma once
-// Volumes are the mounted file systems that hold files. A path may be missing as long as one of its parent folders
-// exists.
+// Volumes are the mounted file systems that hold files. readVolumeSpace() and volumeRoot() also find the volume for a
+// file or folder that doesn't exist yet.
 #include <QString>
 #include <QVector>
 

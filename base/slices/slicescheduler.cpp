@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-// The number of slots for uploads, and also for downloads. The service limits the speed of each connection, so a fast
-// network needs many slots. But more than these would burden the service.
+// Uploads have this many slots, and downloads have as many of their own. The service limits the speed of each
+// connection, so a fast network needs several. But too many connections would burden the service.
 constexpr int slotsOfADirection = 16;
 
 // Never destroyed: transfers may still be running while the process exits.

@@ -5,8 +5,8 @@
 // A file without a running slice may always start one, even if all slots are taken, so that every file makes progress.
 // Further slots go to the file that has the fewest, among those that want more.
 //
-// Any thread may call the scheduler. All its functions but tryAcquireSlice() may call updateConcurrency() of any file.
-// So the caller must not hold a lock that updateConcurrency() needs.
+// Any thread may call the scheduler. All its functions but tryAcquireSlice() may call updateConcurrency(), also that of
+// other files. So the caller must not hold a lock that updateConcurrency() needs.
 #include <condition_variable>
 #include <mutex>
 #include <vector>
@@ -36,8 +36,8 @@ public:
 
     bool tryAcquireSlice(ISliceTask* task);
     void releaseSlice(ISliceTask* task);
-    // The task calls this when it has started as many slices as it could. refused: tryAcquireSlice() has returned
-    // false, so the scheduler calls updateConcurrency() as soon as there is a slot.
+    // The task calls this when it has started all slices that it could. refused: it wants another slot, but
+    // tryAcquireSlice() has returned false. Then the scheduler calls updateConcurrency() when the task may have one.
     void finishSliceDispatch(ISliceTask* task, bool refused);
 
 private:
@@ -45,7 +45,7 @@ private:
         ISliceTask* task;
         int running = 0;
         bool waiting = false;  // was refused a slot and still wants one
-        bool offered = false;  // updateConcurrency() was called after the refusal
+        bool offered = false;  // was told of a free slot, and hasn't called finishSliceDispatch() since
         int calls = 0;         // calls of updateConcurrency() that run or will soon; unregisterTask() waits for them
     };
     using Lock = std::unique_lock<std::mutex>;
@@ -53,11 +53,11 @@ private:
     // The caller of these functions holds `mutex`.
     Member* find(ISliceTask* task);
     bool mayStart(const Member& member) const;
-    void offerSlots(Lock& lock);              // tells every task that waits for a slot and may have one
+    void offerSlots(Lock& lock);  // calls updateConcurrency() of all tasks that wait for a slot and may have one
     void call(Lock& lock, ISliceTask* task);  // calls updateConcurrency(), and unlocks the mutex meanwhile
 
-    const int capacity;  // the number of slots
-    std::mutex mutex;    // guards everything below
+    const int capacity;
+    std::mutex mutex;  // guards everything below
     std::condition_variable callEnded;
     std::vector<Member> members;
     int running = 0;

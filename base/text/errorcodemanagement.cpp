@@ -17,8 +17,8 @@ using namespace result;
 enum Ends {
     Nothing,  // the next try may succeed
     Tries,    // another try fails, too, until something changes, such as the file or its name
-    Upload,   // a file with this error isn't uploaded again automatically
-    Task,     // a folder with this error isn't created again automatically
+    Upload,   // a file with this error isn't uploaded until it is started again
+    Task,     // a folder with this error isn't created until it is started again
     Below,    // nothing is uploaded into a folder with this error
 };
 
@@ -259,7 +259,7 @@ qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCo
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    // For a download, isUnknown() means that the file is gone. For an upload, its target folder is gone.
+    // The texts for isUnknown() codes speak of an upload's target folder. In a download, the file itself is gone.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);

@@ -21,8 +21,8 @@ namespace result {
 
 // True if the service doesn't know the folder, file or upload that the request named.
 bool isUnknown(qint64 code);
-// True if the same request would fail again. The task may still go on with another request: for example, a folder that
-// the service doesn't know can be created again.
+// True if the same request would fail again. Unlike isNoRetryErrorCode(), this includes all codes of isUnknown(): the
+// task may still go on, for example by creating the folder that the service doesn't know.
 bool isLasting(qint64 code);
 // True if the service no longer knows an upload. Only for codes that answer a request about that upload.
 bool isForgottenUpload(qint64 code);
@@ -38,10 +38,10 @@ CLOUD_API bool isOfLogin(qint64 code);
 // succeed later.
 CLOUD_API bool isUnreachable(qint64 code);
 
-// These tell whether an error keeps a task from being tried again automatically. They differ in whose error it is:
-bool isFinalUploadError(qint64 code);  // the error of a file that is to be uploaded
-bool isFinalOwnError(qint64 code);     // the error of any task, file or folder
-bool isFinalParentError(qint64 code);  // the error of the folder above the task
+// Which errors are final, so that another try can't help, depends on the task:
+bool isFinalUploadError(qint64 code);  // for a file that is uploaded to the disk
+bool isFinalOwnError(qint64 code);     // for an uploaded folder, and for all tasks of the mounted drive
+bool isFinalParentError(qint64 code);  // for a file that is uploaded into a folder with this error
 
 bool isTooDeep(qint64 code);
 CLOUD_API bool isForbiddenName(qint64 code);
@@ -50,8 +50,8 @@ CLOUD_API bool isInvalidName(qint64 code);
 qint64 ofFileBelow(qint64 code);
 
 // isOverSizeCode() returns true for the service's two codes for a file above the account's size limit. The host gets
-// another code instead, which depends on the account's VIP level (0 to 3): overSizeCode() returns it. For other levels,
-// overSizeCode() returns the code of level 0.
+// overSizeCode() instead: the library has a code for each VIP level from 0 to 3. For other levels, hasOverSizeCode()
+// returns false, and overSizeCode() the code of level 0.
 bool isOverSizeCode(qint64 code);
 bool hasOverSizeCode(int vipLevel);
 qint64 overSizeCode(int vipLevel);
@@ -69,5 +69,6 @@ CLOUD_API void rememberServiceReason(qint64 code, const QString& reason);
 // a message that the library knows, or else 1.
 CLOUD_API qint64 getErrCode(const QString& reason);
 
-// Searches an answer for a known message and returns its code, or 0. isCatalog: the request was about a folder.
+// If the answer contains a message that the library knows, returns the code of this message, else 0. isCatalog: the
+// request was about a folder.
 CLOUD_API qint64 errorCodeInText(const QString& answer, bool isCatalog);

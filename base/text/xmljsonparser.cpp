@@ -21,7 +21,7 @@ struct Element {
             return;
         }
         QVariantList list = place.type() == QVariant::List ? place.toList() : QVariantList{place};
-        place.clear();  // otherwise `list` would share its data with `place`, and the next line would copy them all
+        place.clear();  // else `list` would share its data with `place`, and the next line would copy all elements
         list << value;
         place = list;
     }

@@ -170,7 +170,7 @@ public:
     static void closeCloudSyncDiskExe();
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
-    void NGBuryingPonte(int accountId, int point);  // does nothing; kept for hosts that call it
+    void NGBuryingPonte(int accountId, int point);  // does nothing, but hosts may call it
 
     static Producer m_uploadProducer;
     static Producer m_downProducer;

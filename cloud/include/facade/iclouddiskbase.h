@@ -53,7 +53,7 @@ public:
 
     // ---- the user's requests; a host may override them ----
     // Uploads files and folders in the background. docs/pages.md explains the parameters and codes. businessType must
-    // be one of the values below PersonalPds (net/businesstype.h).
+    // be a number less than PersonalPds (net/businesstype.h).
     virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                            int businessType, int h5CatalogType, const QString& reserved1,
                            const QString& businessRootSid, int reserved2, const QString& seqNo,
@@ -123,8 +123,8 @@ public:
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
-    // A downloaded file replaces the local file of the same name. If somebody changes that file meanwhile, a number is
-    // added to the download's name. The same happens to a downloaded folder whose name is taken.
+    // A file that was requested by itself replaces the local file of the same name. If somebody changes that file
+    // meanwhile, a number is added to the download's name. The same happens to a requested folder whose name is taken.
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                    const QString& sessionId);
     int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);

@@ -56,7 +56,7 @@ public:
     // Get a token that logs the user in at another service. sourceId names that service.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
-    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same in the test environment
+    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same at the test service
     qint64 rsaPublicKeyBywebLogin(QString nonce, QString& key);
     // Get the address of a page that opens signed in. All but that of webLoginAIWebchatUrl end in "&redirectUrl=",
     // where the caller adds the page to open.

@@ -418,7 +418,7 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
     request.goOn({}, scans);
-    if (scans.first().id == NoNode || run->isRevoked()) {  // no id: the local disk is full
+    if (scans.first().id == NoNode || run->isRevoked()) {  // the local disk is full, or the run was revoked
         tree().entries().end(run, task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;

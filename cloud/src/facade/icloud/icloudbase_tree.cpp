@@ -15,7 +15,7 @@ namespace {
 
 enum FolderStatus { NotListed = 0, Refreshing = 11, Refreshed = 12, NotRefreshed = 13 };
 constexpr int ListingSeconds = 600;
-constexpr int AccountRefresh = 12;  // tells the host that an account is being refreshed
+constexpr int AccountRefresh = 12;  // the host's number for the refresh of an account
 
 QString nameForLog(const CloudFolder& folder) {
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();

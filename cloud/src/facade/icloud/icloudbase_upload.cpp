@@ -332,7 +332,7 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
 
 // Called for each requested file. If an earlier upload has already sent all its bytes, the user may have saved the file
 // since. So this waits until that upload has ended, and adds another one if the file has changed. An upload that still
-// has bytes to send looks at the file again by itself.
+// has bytes to send is only told to look at the file again.
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);

@@ -32,7 +32,7 @@ public:
     static void giveUpAll(int account, Direction direction);
     // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
     static void holdAll(int account, Direction direction, bool isHeld);
-    static void writeDue();  // repeats changes to rows that have failed, for example on a full local disk
+    static void writeDue();  // repeats failed changes to rows; the local disk may have been full
 
     // isAnySearching() returns whether a request or a thread still looks for files to transfer. Each of them keeps the
     // result of search() meanwhile.

@@ -146,7 +146,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         return {};
     }
     const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
-    m_bulk->settle();  // waiting clicks on "pause all" and "start all" are meant for the tasks that are loaded now
+    m_bulk->settle();  // waiting clicks on "pause all" and "start all" are meant for the tasks before this login
     {
         QMutexLocker lock(&m_textLock);
         if (!diskSessions().isOutdated(turn)) m_account = account;

@@ -75,8 +75,8 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const bool isPaused = task::isPaused(known->status);
     // A logout that failed may have left the gate for uploads shut.
     if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
-    // Somebody may have moved or renamed the folder at the service. Uploads check that, but only every five seconds.
-    // After lookForDirsAgain() the next upload checks it at once, because it may be the last one.
+    // Somebody may have moved or renamed the folder at the service. Uploads check that, and rely on the result for five
+    // seconds. lookForDirsAgain() makes the next upload check again, because it may be the last one.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!lookThroughAgain(cache(), known)) return false;

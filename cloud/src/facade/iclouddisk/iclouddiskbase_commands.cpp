@@ -23,8 +23,8 @@ static CloudFileBasePtr find(const QString& key, bool isMount) {
     return isNumber ? CloudMountCache::instance()->at(id) : CloudFileBasePtr();
 }
 
-// Returns whether the command is carried out. Kept for existing hosts: if none of the tasks has one of these states, it
-// only matters whether the last task exists.
+// Returns whether the command is carried out: if a task has one of these states, or if the last task exists, whatever
+// its state.
 template <class Names>
 static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
     CloudFileBasePtr last;

@@ -151,8 +151,8 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 
 // ---- the list of ended transfers ----
 
-// Returns whether the task can be removed from this list. For a folder, everything in it must have ended, too, because
-// a subfolder is finished as soon as it exists.
+// Returns whether the task has ended. For a folder, everything in it must have ended, too, because a subfolder is
+// finished as soon as it exists.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
     // A file that the page shows as ended may have been requested again since. Then it is unfinished and stays.

@@ -40,8 +40,8 @@ void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
 }
 
 enum class Row { Made, None, Unknown };
-// Makes up to `count` rows (at least one), beginning with the id at position `start`, which counts from 1. Removes ids
-// from `ids` for which makeRow() returns Unknown, and returns how many these were.
+// Makes up to `count` rows (one if it is 0), beginning with the id at position `start`, which counts from 1. Removes
+// ids from `ids` for which makeRow() returns Unknown, and returns how many these were.
 template <class Id, class MakeRow>
 int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {
     QSet<Id> unknown;

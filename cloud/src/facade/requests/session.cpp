@@ -131,14 +131,14 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
             return book->awaitRuns(Direction::Up, limit) && book->awaitRuns(Direction::Down, limit);
         });
     };
-    const auto begin = [&] {  // false if a click has just taken the session; then the wait goes on
+    const auto begin = [&] {  // false if a thread holds the session again; then the wait goes on
         std::lock_guard<std::mutex> lock(s.m_mutex);
         return s.m_isExchanging = !s.isHeld();
     };
     if (await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted())
         return true;
-    // Calls calm() once more, because it hasn't run at all if a thread has held the session all the time. After a newer
-    // login or logout it isn't needed.
+    // Calls calm() once more, because it hasn't run at all if a thread has held the session all the time. It isn't
+    // needed if a newer login or logout replaces this one.
     if (calm && !s.isOutdated(m_turn)) calm();
     return false;
 }

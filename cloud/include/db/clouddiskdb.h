@@ -139,7 +139,7 @@ public:
     // --- Checkpoints of sliced transfers ---
 
     // A slice is found by its task's lsid and its partIndex. Functions for a list of slices write all of them or none.
-    // Exception: if some changes to a list of upload slices fail, the others are kept.
+    // Exception: if some changes to a list of upload slices fail, the others are kept, and the result is false.
     bool addSliceDownloadInfo(const SliceDownloadInfo& slice);
     bool addSliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
     bool deleteSliceDownloadInfo(const QString& lsid);

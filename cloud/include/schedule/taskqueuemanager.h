@@ -57,8 +57,7 @@ public:
     bool isDownloadQueueEmpty() const { return m_downloads.size() == 0; }
     FilePtr waiting(const QString& key) const;         // null if the task doesn't wait
     static void logFailed(const CloudFileBase& task);  // logs that a key was taken, but its task can't begin
-    // Returns `first` and up to most - 1 small files from the line, so that one request to the service is enough for
-    // all of them.
+    // Returns `first` and up to most - 1 small files from the line, so that they can share a request to the service.
     QVector<FilePtr> takeAlong(Direction direction, const FilePtr& first, int most,
                                bool (*isMeant)(const CloudFileBase&));
     // Puts files in front of the line, to be transferred one by one: takeAlong() leaves them out.
@@ -91,7 +90,7 @@ public:
     bool clearUploadPools();    // empties the line of uploads
     bool clearDownloadPools();  // empties the line of downloads
     void clearFolderQueues();   // the queues of folders and scans
-    // These two do nothing: files wait only in the lines, which the functions above empty.
+    // These two do nothing, because the functions above already empty the lines.
     int cancelAllUpWaitingTasks() { return 0; }
     int cancelAllDownWaitingTasks() { return 0; }
     bool hasOtherUploadActivity(const QString& key) const;

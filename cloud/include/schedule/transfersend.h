@@ -10,8 +10,8 @@ inline WorkersEnd& transfersEnd() {
     static WorkersEnd only;
     return only;
 }
-// A thread keeps the returned object while it works on transfers, so that its requests can be broken off at the end.
-// Each request gets one try, unless the thread creates another Patience that allows more.
+// A thread keeps the returned object while it works on transfers. Then its requests can be broken off when the process
+// or the façade ends. Each request gets one try, unless the thread creates another Patience that allows more.
 inline Patience untilTransfersEnd() { return transfersEnd().patience(1); }
 inline std::chrono::milliseconds timeForTransfersEnd() {
     const std::chrono::milliseconds left = transfersEnd().timeLeft();

@@ -75,7 +75,7 @@ public:
     QString getFilePath() const { return filePath; }
 
     // Only the disk writer may call the following functions: on its own thread, or on the downloader's thread while
-    // that queues a buffer.
+    // this thread queues a buffer.
     enum Written { OnDisk, Dropped, WriteFailed };
     bool prepareWrite(int pressure);  // returns false if the bytes needn't be written any more
     void onWritten(Written result, qint64 endOffset);

@@ -13,7 +13,7 @@
 
 struct ScanOptions {
     std::shared_ptr<ThreadPool> pool;       // if empty, the scan creates its own
-    std::function<void(CXFileInfo)> visit;  // called for each file and folder, from several threads
+    std::function<void(CXFileInfo)> visit;  // called with files and folders, from several threads
     // Called before each entry, from several threads. If it returns true, the scan leaves the entry out, and usually
     // also the rest of its folder.
     std::function<bool(CXFileInfo)> stop;

@@ -96,7 +96,7 @@ protected:
         change(m_queue.slices);
     }
     // Handles a success, a stop and an expired address, which mean the same for download and upload. Returns true if
-    // the code is another failure, and the caller has to handle it.
+    // the caller has to handle another failure.
     bool hasFailed(int code);
     int countSlices(SliceState state) const;
     int mostRunningSlices() const { return m_mostRunning; }

@@ -33,7 +33,7 @@ enum Code : int {
     NotFound = result::NotInCloud,
     SizeMismatch = 606,  // the service now has another file than when the download began
     HashMismatch = 617,
-    NoRoomForFile = result::NoRoomForFile,  // a download's local file can't be created or extended
+    NoRoomForFile = result::NoRoomForFile,  // a download's local file can't be opened or extended
     DiskWriteFailed = result::DiskWriteFailed,
 };
 }

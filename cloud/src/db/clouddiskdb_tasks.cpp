@@ -10,8 +10,8 @@ constexpr int lsidsInOneStatement = 500;
 
 static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
-// Deletes the row of a stopped task with the same name, because a folder task can have only one row for each name. Such
-// a row stays until the task's worker has ended, but the user may request the same file or folder earlier.
+// Deletes the row of a stopped task with the same name, because a folder task can have only one row for each name. Rows
+// of stopped tasks are kept for a while, for example as long as their top folder is still to be scanned.
 static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
     return !task.getplsid().isEmpty() &&
            db.run(

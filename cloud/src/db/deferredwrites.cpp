@@ -11,7 +11,7 @@ using std::chrono::milliseconds;
 
 namespace {
 constexpr int writesInATransaction = 1000;
-constexpr milliseconds longestTransaction{20};  // then no further write begins, as other threads need the database
+constexpr milliseconds longestTransaction{20};  // then the transaction ends, so that other threads get the database
 constexpr int attempts = 3;
 constexpr milliseconds pauseAfterFailure{50};
 constexpr int rounds = 10;  // limit for runEverything(), as the writes of each round can queue further ones

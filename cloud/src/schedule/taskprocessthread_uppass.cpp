@@ -16,8 +16,8 @@
 
 using Files = QVector<FilePtr>;
 
-// Returns whether one request can create this file at the service together with others. Only the personal disk and the
-// safe box have such a request.
+// Returns whether one request may create this file at the service together with others. That is only done with small
+// files of the personal disk and the safe box.
 bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && !file->getname().trimmed().isEmpty() &&

@@ -105,7 +105,7 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
     const QString range = isOpen && start == 0
                               ? QString()
                               : "bytes=" + QString::number(start) + "-" + (isOpen ? QString() : QString::number(end));
-    // If the caller has added a Range or x-Range header (for old servers), it gets this range, too.
+    // If the caller has added a Range or x-Range header (for old servers), that header gets this range, too.
     for (auto it = all.begin(); it != all.end(); ++it)
         if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
             it.key().compare("x-Range", Qt::CaseInsensitive) == 0)

@@ -29,7 +29,7 @@ public:
 
     void initAccount(const QString& account);  // loads its files from the database
     // cursor: is set to the place where the service's list continues, except for pictures.
-    // refresh: asks the service, even if files are in memory.
+    // refresh: delivers only the service's answer, and no files from memory.
     // dropStored: also deletes the files in the database, if `refresh` is set or the last question was another one.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);

@@ -99,7 +99,7 @@ CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const st
 CLOUD_API void noteFolder(CloudFileBase& task);  // stores when that folder was created; a file needs noteStamp() first
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
-CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // the folder isn't the noted one any more
+CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has the noted folder's path now
 // Like hasOtherFolder(), but only if the file there has another size or date. Otherwise it may be a copy of the task's
 // file, for example on a new disk.
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);
@@ -111,7 +111,7 @@ struct Request {
     QString name;
     QString digest;    // the file's HASH or MD5, as the service tells them; empty for a folder
     qint64 asked = 0;  // when this was first requested; later tries keep the time
-    QString id{};      // the file's id, if known: isOutcome() accepts it, however late the file was created
+    QString id{};      // the file's id, if known: a file with this id counts, whatever its name and date
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
 // Returns whether the request is so old that the service won't carry it out any more. What appears later in the target

@@ -5,8 +5,8 @@
 // During a step, the thread holds the book's mutex, so that nobody sees half of a change. A command for thousands of
 // tasks releases it in between. If a task is added to one of its folders meanwhile, the command applies to it, too.
 //
-// While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. Rows are
-// written and keys are queued by the same thread when the mutex is free again.
+// While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. When the
+// mutex is free again, the same thread passes on which rows to write and which keys to queue.
 //
 // A step queues the tasks that it makes ready. Where the caller has to do that, the function's comment says so. Tasks
 // become ready at different times:

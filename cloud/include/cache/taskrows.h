@@ -50,8 +50,8 @@ public:
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // with the deferred writes; a row stays while its task has a run
     // Removes the rows before it returns. If the database refuses a part, this part and the rest are removed later, and
-    // the result is false. Pass areGone = false if the database has just refused other rows: then these
-    // rows are all removed later.
+    // the result is false. Pass areGone = false if the database has just refused other rows: then all of these are
+    // removed later.
     bool removeNow(const QVector<int>& ids, bool areGone = true);
     bool flush();                                 // writes everything that is due; false: something couldn't be written
     bool isBehind() const { return m_isBehind; }  // the last flush() returned false

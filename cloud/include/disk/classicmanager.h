@@ -124,7 +124,7 @@ protected:
         bool knowsKind113;         // false: the pages' type 113 (a family's music) counts as an ordinary folder
         bool takesRoute;           // a page may choose the address to which its batch copies are sent
         bool takesTicketSource;    // a page may choose for which web site it gets a login ticket
-        bool tellsSignInFailure;   // true: signedInPage() returns the error of a failed login; false: 0 and no url
+        bool tellsSignInFailure;   // true: signedInPage() returns why the login for the web page failed; false: 0
         bool tellsGroupsError;     // true: a failed listing of the groups returns the service's code; false: 1
         bool copiesAnywhere;       // batch copies from the personal disk can also go to albums and groups
         bool storesWithDownloads;  // opened files are kept in the user's download folder
@@ -159,7 +159,7 @@ protected:
     // the service's list never ends; then nodes has what arrived.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
-    // Has the service copy, move or delete many items in the background. taskId is the id of this job.
+    // Has the service copy, move, delete or restore many items in the background. taskId is the id of this job.
     static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
     static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf(QLatin1Char('/')))); }
 

@@ -50,7 +50,7 @@ protected:
     // couldn't be made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
     // Sends a request, with several tries if it is repeatable. If the service still can't be reached or refuses, go()
-    // gives up, except after create() if repeatsCreation() is false.
+    // normally gives up, but not after create() if repeatsCreation() is false.
     qint64 ask(const std::function<qint64()>& request);
     bool hasChanged();                 // true if the local file has changed since it was measured, or is gone
     void countAnew() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more

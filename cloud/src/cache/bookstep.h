@@ -54,13 +54,14 @@ public:
     void fail(Entry& e, qint64 code, int stage);
     // Puts e's top folder into the list of finished tasks, even if the user has removed it from there.
     void showEnded(Entry& e);
-    // The service has lost the folder: files that had arrived in it are uploaded again. isMoved: see folderIsGone().
+    // The folder has vanished at the service: files that had arrived in it are uploaded again. isMoved: see
+    // folderIsGone().
     void loseBelow(Entry& folder, bool isMoved);
     void lose(Entry& e);                // forgets sid and psid, and uploads e from the beginning
     bool isLost(const Entry& e) const;  // whether e is a folder that is gone, or a file that was sent to such a folder
-    void loseElsewhere(Entry& e);       // calls lose() if e was sent to a folder that has been moved at the service
+    void loseElsewhere(Entry& e);       // calls lose() if psid still names a folder that was moved at the service
     void bringAnew(Entry& e);           // the user has requested e again, or its file has changed
-    void beginAnew(Entry& e);           // transfers e again from the first byte, to the same place
+    void beginAnew(Entry& e);           // transfers e again from the first byte
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 

@@ -10,7 +10,7 @@ static CloudFileBasePtr makeUpload(const QString& localPath, const UploadFacts& 
                                    const CloudFileBasePtr& folder) {
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     const QFileInfo info(path);
-    // Don't trim the name: a file whose name is only spaces gets a task, which fails because the service refuses it.
+    // Don't trim the name: a file whose name is only spaces gets a task, too. It fails, and the user sees that.
     if (info.fileName().isEmpty()) return {};
     const CloudFileBasePtr task = newUpload(info, accountId);
     task->recordTimestamp("makeNode");

@@ -18,7 +18,7 @@
 #include "transfer/sliceplan.h"
 #include "transfer/transferresult.h"
 
-// If the listing had no digest or revision, the time of the last change tells whether the content is the same.
+// If neither digest nor revision is known, the time of the last change tells whether the content is the same.
 static void describeContent(const CloudFile& file, DownloadSource& source) {
     source.contentHash = file.getMD5();
     source.revision = file.getrevisionId();

@@ -137,8 +137,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);  // from before the hashing, so that a later change is noticed
         noteFolder(*CloudDiskCache::instance(), *file);
-        // The last attempt has failed, but may have created the file. uploadCompleteFailed keeps a family album from
-        // getting a second one. The error is cleared, because the answer may bring a new one.
+        // If the last attempt has failed, it may still have created the file. uploadCompleteFailed keeps a family album
+        // from getting a second one. The error is cleared, because the answer may bring a new one.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }

@@ -34,7 +34,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
     // With a session, the service would look for the name in the safe box.
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});
-    // False for a top folder: an existing folder with its name may not belong to the upload.
+    // isRepaired: an existing folder with this name may be used. For a top folder, it may not belong to the upload.
     const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();
     return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);
 }

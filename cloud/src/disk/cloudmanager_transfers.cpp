@@ -92,8 +92,8 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
 static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     TaskBook& book = tree().entries().book();
     {
-        // While this lock is held, no upload moves from the task book to the finished list. So each upload is
-        // found by this search or by the next one.
+        // While this lock is held, no upload moves from the task book to the finished list. So each upload is found by
+        // this search or by the next one.
         const auto step = CloudDb::instance()->hold();
         // Some files are sent, but not yet in the finished list. When their runs end, they are uploaded once more.
         book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {

@@ -163,7 +163,8 @@ qint64 DownloadRun::lookOnceMore() {
 // Returns whether another task of the same folder has downloaded this local file. If two files of a folder have the
 // same name and content, they may share one local file.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
-    if (file.getplsid().isEmpty()) return false;  // requested by itself: the user has chosen what it replaces
+    // A file that was requested by itself replaces what the user has chosen. On the classic tree, no file has a plsid.
+    if (file.getplsid().isEmpty()) return false;
     const auto other =
         store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
     return other && !same::isNode(*other, file) && same::isStampOf(*other, now);

@@ -256,9 +256,9 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // After the hashing, keepAnnounced() compares the local file with this stamp. If the file has changed, an older
-        // request may have created a file with the old content. Then this attempt ends, and the next one first searches
-        // for that file (findFormer()).
+        // An older request without an answer may still create its file. If the local file changes while it is hashed
+        // now, keepAnnounced() notices that by this stamp, and this attempt ends. The next one first searches for the
+        // file of the older request (findFormer()).
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;

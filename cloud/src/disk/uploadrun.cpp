@@ -197,13 +197,13 @@ qint64 UploadRun::measure() {
 }
 
 // Returns whether the path now leads to another file in another folder, for example on the next memory card. If size
-// and date are the same, the digest decides: a camera without a clock gives many pictures the same date.
+// and date are the same, the digest decides, if known: a camera without a clock gives many pictures the same date.
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
     if (!isKnown || same::isStampOf(*m_file, m_stamp) || !same::hasOtherFolder(*m_file)) return false;
-    // Both may read the file for minutes. isOnlyTouched() comes first because it shows the progress. isUnwritten() also
-    // works if only the MD5 is known.
+    // isOnlyTouched() and isUnwritten() may read the file for minutes. The first one shows the progress, the second one
+    // also works if only the MD5 is known.
     return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 

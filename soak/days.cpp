@@ -298,8 +298,8 @@ void Game::Days::sleep() {
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    // Don't change permissions while the download is paused. Its task already has the new version's digest, so the
-    // library would take the old file for the user's own, and keep it beside the new one.
+    // Don't change permissions while the download is paused. Then only a digest could show that nobody has edited the
+    // old file, but the task has the new version's digest already. So the library would keep the old file, too.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }

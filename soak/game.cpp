@@ -269,7 +269,7 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
-        // isAtOnce: the library asks the service before it accepts this request, so a fault there can make it fail.
+        // isAtOnce: the library may ask the service before this request returns, so a fault there can make it fail.
         // For example, an upload to a group first creates a post at the service.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
                               (wish.space->type == GroupSpace && wish.list == Uploads);
@@ -424,8 +424,8 @@ void Game::changeFile() {
     drive.put(path, size, seed);
     const std::string content = drive.tree().at(path.toStdString());
     expected.allow(path.toStdString(), content);
-    // If a kill came before a downloaded file had its row, the library takes the file for the user's own, and puts the
-    // new version beside it.
+    // If a kill came before the end of a download was stored, the library takes the file for the user's own, and puts
+    // the new version beside it.
     for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
     // The classic tree looks for a changed safe-box file in the list of its folder. Requests for single files don't
     // name the folder, so their downloads may fail.

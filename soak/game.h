@@ -58,7 +58,7 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    // A logout fails after ten seconds. With a sanitizer, the library is slower, so this tries up to five times.
+    // A logout that takes ten seconds fails. With a sanitizer, the library is slower, so this tries up to five times.
     void logOut();
     void kill();
     void changeFile();

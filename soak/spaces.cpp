@@ -50,7 +50,8 @@ QString Shelves::spaceId(const Space& space) const {
                                       : QString();
 }
 
-// Returns the ids of all folders down to this path, with slashes between them. The first ids are fixed.
+// For a family or group, returns the ids of all folders down to this path, with slashes between them. The first ids are
+// fixed.
 QString Shelves::serverPath(const Space& space, const Drive& drive, const QString& path) const {
     if (!space.isShared()) return {};
     QString text = space.type == FamilySpace ? "00019700101000000202/00019700101000000212"

@@ -120,7 +120,7 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
 
-    // If a file has just changed, digestFile() waits until another change would give it a new change time. With
+    // If a file has just changed, digestFile() waits until another change would give it a new modification time. With
     // isOwnFile it doesn't wait, because only the caller writes to the file.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));

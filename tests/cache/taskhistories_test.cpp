@@ -147,7 +147,7 @@ private:
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
-            // A download can't finish while this flag is set. A real one clears it when it has looked for changes.
+            // A download can't finish while this flag is set. A real one clears it, and then looks for changes.
             if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;
             run->end(0);
         }

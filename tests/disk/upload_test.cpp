@@ -297,8 +297,8 @@ TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
     EXPECT_EQ(service.tree().size(), 2u);
 }
 
-// The service had the content already, but the process ended before the task. Now the local file has changed, and the
-// next start has to upload it.
+// The service had the content already, but the process ended before the task was finished. Now the local file has
+// changed, and the next start has to upload it.
 TEST_F(UploadTest, WhatWasSavedSinceTheServiceHadTheContentGoesUp) {
     service.put("there.txt", "known");
     CloudDiskPDSManager::Files files{addUpload(put("a.txt", "known"))}, succeeded, failed;

@@ -668,8 +668,8 @@ TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
     EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt"));
 }
 
-// The user removes finished files from the list, and requests their folder again while one file in it is paused. No
-// unchanged file may be transferred twice.
+// The user removes finished files from the list, and requests their folder again while one file in it is paused. Files
+// that are still there unchanged mustn't be transferred again.
 TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
     for (const char* file : {"/one", "/in/two", "/in/held"}) {
         put(QString("up/a") + file, file);

@@ -296,7 +296,7 @@ TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     EXPECT_EQ(service.mounted().tree().size(), 1u);
 }
 
-// If the local file changes during its upload, the service has the old content. So the upload must end with an error.
+// The local file changes when the service has just stored the old content. So the upload must end with an error.
 TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     service.mounted().put("known", "known");
     for (const char* content : {"new", "known"}) {

@@ -20,7 +20,7 @@ namespace AccountLogin {
 struct CLOUD_API AccountData {
     QString userName;   // the account's name at the service
     QString loginName;  // what the user typed to log in
-    QString password;   // for loginAccount(), which then clears it. In test environments it stays, for web pages
+    QString password;   // for loginAccount(). After a success only test environments keep it, for web pages
     QString token;      // empty while not logged in
     // AccountManager gives each login its own number; 0: none. A token can't tell logins apart, because the service may
     // give the same one again.

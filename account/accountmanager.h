@@ -148,7 +148,8 @@ private:
         QWriteLocker locker(&lock);
         accounts[currentAccount].*disk.*size = value;
     }
-    QString nameOf(const QString& account) const;  // finds the key in `accounts`, also by what the user typed
+    // Returns the account's key in `accounts`, also for what the user typed to log in. Returns unknown names unchanged.
+    QString nameOf(const QString& account) const;
     static quint64 newLoginId();
     static void endLogin(AccountLogin::AccountData& record);
     static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);

@@ -107,8 +107,8 @@ void Transfers::report(const Task& task) {
     Folder* const folder = folderOf(task);
     if (folder) folder->missing.insert(task->getlsid());
     // put() stops the tasks of files that no longer exist on this computer, and their folder may end as stopped, too.
-    // With STAGE_DONE, all its other files have arrived. Then it is only reported as stopped if the user has stopped
-    // files in it, which `notes` tells.
+    // With STAGE_DONE, all its other files have arrived. Then it is only reported as stopped if the user has stopped or
+    // cleared something in it, which `givenUp` or `notes` tells.
     const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
         missing[task->getlsid()] = Failure::General;
@@ -235,7 +235,7 @@ QStringList Transfers::adviceOnMissing() {
     QStringList advice;
     for (const Task& task : tasks::all()) {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
-        // If a file that the command names is gone or needs another name, the same command can't help.
+        // If a file or folder that the command names is gone or needs another name, the same command can't help.
         const bool isTyped = !folderOf(task);
         const bool isMade = !task->getsid().isEmpty();  // the service has accepted the folder's own name
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);

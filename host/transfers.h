@@ -37,8 +37,7 @@ public:
     static constexpr char OnlyPaused[] = "onlyPaused";
 
     // Shows the transfers until all have ended or are paused. Throws a Failure if one has failed or was stopped. After
-    // put() or get(), this also waits for paused transfers of that request, and throws a Failure only because of that
-    // request.
+    // put() or get(), this also waits for paused transfers of that request, and throws no Failure for other transfers.
     void follow();
 
 private:

@@ -106,7 +106,7 @@ int ThreadPool::enqueue(std::function<void()> task) {
         if (stopping) return NoWorkerNeeded;
         queue.push_back(std::move(task));
         if (needsWorker()) result = addWorker(failure);
-        // Notifies before the unlock: as soon as the job has run, the owner may destroy the pool with jobQueued.
+        // Notify before the unlock: as soon as the job has run, the owner may destroy the pool, and jobQueued with it.
         jobQueued.notify_one();
     }
     if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
@@ -232,8 +232,7 @@ void ThreadPool::runCaught(std::function<void()> job) const {
     }
 }
 
-// Ends a worker. It joins the worker that ended before it, so at most one ended thread is left to join. After the
-// unlock, the owner may destroy the pool at any moment, so its members mustn't be used any more.
+// Ends a worker. It joins the worker that ended before it, so at most one ended thread is left to join.
 void ThreadPool::leave(Lock& lock, Workers::iterator self) {
     Workers previous;
     previous.swap(left);

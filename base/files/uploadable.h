@@ -14,7 +14,7 @@
 // folder would then contain itself again and again. Returns false if the folder can't be read completely.
 CLOUD_API bool listUploadable(const QString& folder, std::vector<DirectoryEntry>& entries, Links links);
 
-// Calls see() for each file in the folder `path` and its subfolders, or for `path` itself if it is a file. Stops and
+// Calls see() for each file in the folder `path` and its subfolders, or for `path` itself if it is no folder. Stops and
 // returns false as soon as see() returns false.
 CLOUD_API bool forEachUploadable(const QString& path, const std::function<bool(const QString& file)>& see,
                                  Links links = Links::LeftOut);

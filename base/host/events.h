@@ -32,7 +32,8 @@ enum HostEvent : int {
     EventToast = 193,
     // A web page couldn't be opened in the browser. No payload.
     EventPageNotOpened = 187,
-    // The safe box has a new session. Payload: QString with "pushUpdateSafeboxSession", a line break, and JSON.
+    // The pages shall use the safe box's session, so that the service doesn't end it while transfers need it. Payload:
+    // QString with "pushUpdateSafeboxSession", a line break, and JSON with the session.
     EventSafeBoxSession = 199,
 
     // News from a companion program. Payload: NotifyRecord.
@@ -46,7 +47,7 @@ enum HostEvent : int {
     EventNetworkLost = 176,
     // Files couldn't be added to the list of transfers. Payload: QString with JSON.
     EventTransferListError = 201,
-    // The service has refused the name or size of a file. Payload: QString with JSON.
+    // The service has refused an upload, for example because of the file's name or size. Payload: QString with JSON.
     EventUploadRefused = 202,
 
     // The pages must be grey. Payload: int, 1 if this is new, 0 if they were grey before.

@@ -53,7 +53,7 @@ private:
     // The caller of these functions holds `mutex`.
     Member* find(ISliceTask* task);
     bool mayStart(const Member& member) const;
-    void offerSlots(Lock& lock);  // calls updateConcurrency() of all tasks that wait for a slot and may have one
+    void offerSlots(Lock& lock);  // calls updateConcurrency() of tasks that wait for a slot and may have one now
     void call(Lock& lock, ISliceTask* task);  // calls updateConcurrency(), and unlocks the mutex meanwhile
 
     const int capacity;

@@ -49,8 +49,8 @@ CLOUD_API bool isInvalidName(qint64 code);
 // Returns the error that a file on the mounted drive gets if its folder has failed with this code.
 qint64 ofFileBelow(qint64 code);
 
-// isOverSizeCode() returns true for the service's two codes for a file above the account's size limit. The host gets
-// overSizeCode() instead: the library has a code for each VIP level from 0 to 3. For other levels, hasOverSizeCode()
+// isOverSizeCode() returns true for the service's two codes for a file above the account's size limit. The library has
+// a code of its own for each VIP level from 0 to 3, which overSizeCode() returns. For other levels, hasOverSizeCode()
 // returns false, and overSizeCode() the code of level 0.
 bool isOverSizeCode(qint64 code);
 bool hasOverSizeCode(int vipLevel);

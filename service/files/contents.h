@@ -1,6 +1,6 @@
 #pragma once
 // Finds stored content by its hash. A client needn't upload what the service already has. Thread-safe.
-// A content is only hashed when find() is called with its size.
+// find() hashes only contents of the wanted size.
 #include <QHash>
 #include <QVector>
 #include <mutex>

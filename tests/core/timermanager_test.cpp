@@ -110,7 +110,7 @@ extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* 
 }
 
 TEST(TimerManager, BeginsWhenTheSystemHasAThreadAgain) {
-    ThreadPool::ofProcess(0, 1, 1, "retries");
+    ThreadRetries::instance().prepare();  // else its own thread would be one of those that are refused
     refusedThreads = 3;
     TimerManager timers;
     std::promise<void> done;

@@ -67,7 +67,7 @@ QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder
         return isOfIt.value(node);
     };
     return filtered(ClassicTasks().askedFor(), [&](const Task& task) {
-        return task->operType == OperDownload && names.areOne(task->getdownRootDir(), folder) &&
+        return task->operType == OperDownload && names.areSameFolder(task->getdownRootDir(), folder) &&
                (task->getsid() == id || liesInIt(task->realDownloadId));
     });
 }

@@ -30,7 +30,7 @@ static bool isUntouchedDownload(const QString& path, const QString& id) {
         const auto file = task.dynamicCast<CloudFile>();
         const QFileInfo place(task->getlocalPath());
         return file && file->status == STATUS_DOWN_FINISH && place.fileName() == there.fileName() &&
-               names.areOne(place.path(), there.path()) && same::isUnwritten(*file, fileStamp(path));
+               names.areSameFolder(place.path(), there.path()) && same::isUnwritten(*file, fileStamp(path));
     };
     for (const TaskKeeper* keeper : TaskKeeper::all()) {
         const QVector<TaskKeeper::Task> downloads = keeper->downloadsOf(id);

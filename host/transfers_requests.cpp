@@ -187,7 +187,8 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
         });
     };
     const Task left = tasks::findUnfinished([&](const Task& task) {
-        return tasklist::kindOf(task) == tasklist::Downloads && isAsked(task) && names.areOne(targetOf(task), folder);
+        return tasklist::kindOf(task) == tasklist::Downloads && isAsked(task) &&
+               names.areSameFolder(targetOf(task), folder);
     });
     return left ? targetOf(left) : folder;
 }
@@ -210,7 +211,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         notes.ask(tasklist::Uploads, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
-                   task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) && isOfWhatIsThere(*task) &&
+                   task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) && fitsLocalPath(*task) &&
                    !isOfFormerCard(task);
         });
         if (left)
@@ -322,7 +323,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         notes.ask(tasklist::Downloads, target + '/' + safeLocalName(item->getname()), item->getsid());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
-                   places.areOne(QFileInfo(task->getlocalPath()).path(), target) && !isClassic && isOf(drive, task);
+                   places.areSameFolder(QFileInfo(task->getlocalPath()).path(), target) && !isClassic &&
+                   isOf(drive, task);
         });
         cloudNames[item->getsid()] = item->getname();
         if (!left) {

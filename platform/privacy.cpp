@@ -44,7 +44,7 @@ bool wouldOwnNewFiles(uid_t owner, const QByteArray& folder) {
     return isSame;
 }
 
-bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
+bool isOfAnotherUser(const QByteArray& path, const struct stat& facts) {
     if (facts.st_uid == geteuid()) return false;
     const QByteArray above = folderOf(path);
     struct stat folder {};
@@ -161,10 +161,10 @@ bool saysWhatFilesGet(const QByteArray& folder) {
 
 }  // namespace
 
-bool isSomebodyElses(const QString& path) {
+bool isOfAnotherUser(const QString& path) {
     const QByteArray name = QFile::encodeName(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     struct stat facts {};
-    return look(name, facts) && isSomebodyElses(name, facts);
+    return look(name, facts) && isOfAnotherUser(name, facts);
 }
 
 int openByOwnLinks(const QString& path, int flags) {
@@ -189,7 +189,7 @@ QString ownFileName(const QString& path) {
     for (int number = 1; number < MostNames; ++number) {
         const QByteArray encoded = QFile::encodeName(name);
         struct stat facts {};
-        const bool isOurs = !look(encoded, facts) || (S_ISREG(facts.st_mode) && !isSomebodyElses(encoded, facts) &&
+        const bool isOurs = !look(encoded, facts) || (S_ISREG(facts.st_mode) && !isOfAnotherUser(encoded, facts) &&
                                                       access(encoded.constData(), R_OK | W_OK) == 0);
         if (isOurs) break;
         name = path.left(nameBegin) + QString::number(number) + '.' + path.mid(nameBegin);

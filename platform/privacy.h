@@ -7,7 +7,7 @@
 // Returns whether the file, folder or link belongs to another user. Returns false if it belongs to the owner of the
 // folder around it, who may put there what they like, and on file systems that don't know owners (FAT, many network
 // disks).
-bool isSomebodyElses(const QString& path);
+bool isOfAnotherUser(const QString& path);
 
 // Opens a file or folder to read it, and returns its descriptor. It fails with EACCES if another user's link leads out
 // of its folder to a file of this user. That file may be private, and the link's owner could make this program upload
@@ -15,7 +15,7 @@ bool isSomebodyElses(const QString& path);
 int openByOwnLinks(const QString& path, int flags);
 
 // Returns true if the open file `own` and what lies at `path` have the same owner, or if nothing lies there. Unlike
-// isSomebodyElses(), this makes no exception for the folder's owner.
+// isOfAnotherUser(), this makes no exception for the folder's owner.
 bool hasSameOwner(const QFile& own, const QString& path);
 
 // Returns a path for a file of this program: the wanted one, unless it leads to a link, a folder, another user's file

@@ -80,7 +80,7 @@ Trouble Faults::meet(Request& request) {
             case Rule::Kind::Delay:
                 trouble.answerLost = true;
                 trouble.delayMs = rule.delayMs;
-                trouble.isDelayed = delays;
+                trouble.delayToken = delays;
                 break;
             case Rule::Kind::Change: trouble.changes.push_back(rule.change); break;
             case Rule::Kind::IgnoreRange: request.ignoreRange = true; break;

@@ -65,7 +65,7 @@ struct Trouble {
     bool answerLost = false;                   // do the work, then close the connection without an answer
     bool isRepeated = false;                   // do the work twice and send the second answer
     int delayMs = 0;                           // close the connection, wait this long, then do the work
-    std::shared_ptr<void> isDelayed;           // set if the request is delayed, so that Faults::clear() waits for it
+    std::shared_ptr<void> delayToken;          // set if the request is delayed, so that Faults::clear() waits for it
     std::vector<std::function<void(Response&)>> changes;
     qint64 bytesPerSecond = 0;
     std::vector<std::shared_ptr<Budget>> budgets;

@@ -613,7 +613,7 @@ Game::OnTheWay Game::onTheWay(Entry entry, const QString& part) {
     for (const QJsonValue& task : ask("unfinished", {{"withChildren", true}})["tasks"].toArray()) {
         const QString place = task["place"].toString();
         if (place.isEmpty() ? task["entry"] != entry : !place.contains(part)) continue;
-        if (task["isCalledOff"].toBool())
+        if (task["isHeld"].toBool())
             found.held.append(place);
         else
             found.moving << place + task["name"].toString();

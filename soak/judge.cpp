@@ -66,7 +66,7 @@ void Game::awaitEnd() {
         // A user would start paused and failed tasks again. After seven tries the task is stopped, and judge() finds
         // out whether its file may be missing.
         for (const QJsonValue& task : tasks) {
-            if (!task["isCalledOff"].toBool()) continue;
+            if (!task["isHeld"].toBool()) continue;
             // Counts the tries of a path, because a folder that can't be made gets another task with each try.
             const int attempt = ++tries[QString("%1 %2 ").arg(task["type"].toInt()).arg(task["entry"].toInt()) +
                                         task["place"].toString()];

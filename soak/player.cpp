@@ -346,7 +346,7 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
             {"psid", task->getpsid()},
             {"isFile", task->nodeType == NodeFile},
             {"isFinished", task::state(task->status) == task::State::Finished},
-            {"isCalledOff", task::state(task->status) == task::State::Held},
+            {"isHeld", task::state(task->status) == task::State::Held},
             {"hasRun", book().hasRun(task->getlsid()) || mounted().hasRun(task->getlsid()) ||
                            classicBook().hasRun(task->getlsid())}};
 }

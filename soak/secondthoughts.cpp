@@ -112,7 +112,7 @@ void Game::awaitObedience(List list, Entry page, Click click) {
             const bool isOnPage = (task["entry"] == ClassicEntry) == (page == ClassicEntry);
             // On the mounted drive, folders don't pause, so they count as paused here.
             const bool isPaused =
-                task["isCalledOff"].toBool() || (task["entry"] == MountedEntry && !task["isFile"].toBool());
+                task["isHeld"].toBool() || (task["entry"] == MountedEntry && !task["isFile"].toBool());
             return isOnPage && task["type"] == list && !(click == PauseAll && isPaused);
         };
         const auto task = std::find_if(tasks.begin(), tasks.end(), isDisobedient);

@@ -48,7 +48,7 @@ void Turns::put(const QStringList& keys, At at) {
         if (at == Back) m_back = place;
     }
     bell.ring();
-    callThread();
+    startWorker();
 }
 
 void Turns::remove(const QStringList& keys) {
@@ -182,10 +182,10 @@ void Turns::ended(const QString& key) {
 
 void Turns::end(const QString& key) {
     ended(key);
-    callThread();
+    startWorker();
 }
 
-void Turns::callThread() {
+void Turns::startWorker() {
     {
         Lock lock(m_mutex);
         if (m_openers == 0 || !m_work || !next(sizesThatMay())) return;
@@ -194,14 +194,14 @@ void Turns::callThread() {
 }
 
 void Turns::work() {
-    const auto callOther = qScopeGuard([this] { callThread(); });  // if m_work throws, a new job takes the other keys
+    const auto startOther = qScopeGuard([this] { startWorker(); });  // if m_work throws, a new job takes the other keys
     const auto next = [this] {
         Lock lock(m_mutex);
         return m_openers > 0 ? takeTurn() : QString();
     };
     for (QString key = next(); !key.isEmpty(); key = next()) {
         const auto end = qScopeGuard([&] { ended(key); });
-        callThread();
+        startWorker();
         try {
             m_work(key);
         } catch (...) {
@@ -218,7 +218,7 @@ void Turns::open() {
         Lock lock(m_mutex);
         ++m_openers;
     }
-    callThread();
+    startWorker();
 }
 void Turns::close() {
     Lock lock(m_mutex);
@@ -233,7 +233,7 @@ void Turns::setPlaces(Places places) {
     }
     m_threads.setMaxThreads(places.all());
     bell.ring();
-    callThread();
+    startWorker();
 }
 
 QStringList Turns::inWork() const {

@@ -114,7 +114,7 @@ private:
     void leave(const QString& key);
     int atWork(Size size) const;
 
-    void callThread();  // starts a thread if a key may begin
+    void startWorker();  // starts a thread if a key may begin
     void work();
     void ended(const QString& key);
 

@@ -200,17 +200,17 @@ bool DbConnection::openLocked(const QString& password) {
     finishReplacement(path);
     const bool isNew = QFileInfo(path).size() == 0;
     const Disk disk = diskOf(path);
-    int code = isNew || disk.takesLog ? unlockFile(password, isNew ? makeFirstPage : readFirstPage)
-                                      : unlockWithoutLog(password);
+    int code = isNew || disk.takesLog ? openWithPassword(password, isNew ? makeFirstPage : readFirstPage)
+                                      : openWithoutLog(password);
     // NOTADB for a new file: another process has created it at the same moment, with another salt. So open it again.
-    if (code == SQLITE_NOTADB && isNew) code = unlockFile(password, readFirstPage);
+    if (code == SQLITE_NOTADB && isNew) code = openWithPassword(password, readFirstPage);
     // The processes that share a log also share a small file that is mapped into memory. If a full disk has no room for
     // that, this process takes the database for itself alone.
-    if (code == SQLITE_IOERR_SHMSIZE) code = unlockFile(password, readAlone);
+    if (code == SQLITE_IOERR_SHMSIZE) code = openWithPassword(password, readAlone);
     if (!isNew && isDamaged(path, handle, code)) {
         close();
         replaceDamaged(path, password);
-        code = unlockFile(password, readFirstPage);
+        code = openWithPassword(password, readFirstPage);
     }
     // SQLITE_CANTOPEN counts as a lack of room, too: a full disk may not even have had room for the database's folder.
     lacksRoom = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;
@@ -245,16 +245,17 @@ bool DbConnection::openLocked(const QString& password) {
 // Opens a file on a disk where processes can't share a log. The file may still have a log, from an older version of
 // this library or because it was copied from another disk. Then the log is moved into the file, unless another process
 // uses the file or the disk has no room.
-int DbConnection::unlockWithoutLog(const QString& password) {
-    const int code = unlockFile(password, readAloneAtOnce);
-    if ((code & 0xFF) == SQLITE_BUSY) return unlockFile(password, readFirstPage);
+int DbConnection::openWithoutLog(const QString& password) {
+    const int code = openWithPassword(password, readAloneAtOnce);
+    if ((code & 0xFF) == SQLITE_BUSY) return openWithPassword(password, readFirstPage);
     if (code != SQLITE_OK) return code;
-    if (sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr) != SQLITE_OK) return unlockFile(password, readAlone);
+    if (sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr) != SQLITE_OK)
+        return openWithPassword(password, readAlone);
     waitForOthers(handle);
     return sqlite3_exec(handle, readWithOthers, nullptr, nullptr, nullptr);
 }
 
-int DbConnection::unlockFile(const QString& password, const char* firstStep) {
+int DbConnection::openWithPassword(const QString& password, const char* firstStep) {
     close();
     // Makes the files private, so that other users can't read them, or lock them and so block this process. A missing
     // file is created here: it must be private before SQLite creates the log with the same permissions.

@@ -73,8 +73,8 @@ private:
 
     explicit DbConnection(const QString& path);
     bool openLocked(const QString& password);
-    int unlockFile(const QString& password, const char* firstStep);  // returns SQLite's result code
-    int unlockWithoutLog(const QString& password);
+    int openWithPassword(const QString& password, const char* firstStep);  // returns SQLite's result code
+    int openWithoutLog(const QString& password);
     void close();
     // Moves all of the log into the file. The next change is then written at the log's start, so the log doesn't grow.
     bool endLog(int checkpointMode);

@@ -86,7 +86,7 @@ TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {
     }
 }
 
-TEST_F(LoginTest, WhoSignsInHasToGiveThePassword) {
+TEST_F(LoginTest, ASignInNeedsThePassword) {
     ASSERT_TRUE(logIn(Name, Password));
     service.addAccount("13700001234", "another");
     ASSERT_TRUE(logIn("13700001234", "another"));
@@ -95,7 +95,7 @@ TEST_F(LoginTest, WhoSignsInHasToGiveThePassword) {
     EXPECT_EQ(AccountManager::instance()->getCurrentAccount(), "13700001234");
 }
 
-TEST_F(LoginTest, ARefusedTokenIsRenewedOnceForAllWhoAsk) {
+TEST_F(LoginTest, ARefusedTokenIsRenewedOnceForAllRequests) {
     ASSERT_TRUE(logIn(Name, Password));
     const QString refused = record.token;
     service.endLogins();

@@ -17,7 +17,7 @@
 
 using namespace std::chrono_literals;
 
-TEST(AsynOp, EndlessJobsHoldBackNoOther) {
+TEST(AsynOp, EndlessJobsDontDelayOthers) {
     std::atomic<bool> end{false};
     std::atomic<int> endless{0};
     for (int i = 0; i < 100; ++i)
@@ -34,7 +34,7 @@ TEST(AsynOp, EndlessJobsHoldBackNoOther) {
     EXPECT_TRUE(eventually([&] { return endless == 0; }));
 }
 
-TEST(FairMutex, WhoTakesItAgainAndAgainKeepsNobodyOut) {
+TEST(FairMutex, AThreadThatLocksItAgainAndAgainLetsOthersIn) {
     FairMutex mutex;
     std::atomic<bool> hasHadTurn{false};
     mutex.lock();
@@ -59,7 +59,7 @@ TEST(FairMutex, WhoTakesItAgainAndAgainKeepsNobodyOut) {
     EXPECT_FALSE(mutex.isHeldHere() || mutex.isWaitedFor());
 }
 
-TEST(Together, WhatThrowsHoldsUpNobodyAndIsHeardByAllWhomItWasDoneFor) {
+TEST(Together, AnExceptionReachesAllCallersOfItsRoundAndBlocksNoOthers) {
     Together<int> together;
     std::atomic<int> served{0}, thrown{0};
     const auto serve = [&served](const std::vector<int>& items) {
@@ -311,7 +311,7 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
 
 // Only one consumer may work on a large id, so that small ones can pass. A stopped consumer that still works on a large
 // id doesn't count.
-TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
+TEST_F(Queue, ASmallIdPassesLargeOnesAlsoAfterAConsumerWasStopped) {
     constexpr int small = 1, large = 100;
     ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return Turns::Kind{id >= large}; });
     std::promise<void> mayEnd;

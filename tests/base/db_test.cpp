@@ -538,7 +538,7 @@ TEST_F(Db, WhatADiskCantReadIsLeftBehind) {
     for (const char* name : {"pread64", "pread"}) system->xSetSystemCall(system, name, nullptr);
 }
 
-TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
+TEST_F(Db, AFileThatAnotherProcessHasLockedIsWaitedForThenRefused) {
     auto store = std::make_unique<Numbers>();
     sqlite3* const other = openElsewhere(file());
     ASSERT_TRUE(runs(other, "BEGIN IMMEDIATE"));

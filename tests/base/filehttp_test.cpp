@@ -33,7 +33,7 @@ protected:
 };
 }  // namespace
 
-TEST_F(FileHttpTest, OnlyWhatWasAskedForReachesTheDevice) {
+TEST_F(FileHttpTest, OnlyWhatWasRequestedReachesTheDevice) {
     const QByteArray page = "<html>expired</html>";
     struct Case {
         const char* name;
@@ -196,7 +196,7 @@ TEST_F(FileHttpTest, ALocalFileThatFailsIsNamedAndNeverSentAsWhole) {
     EXPECT_EQ(http.sendFile({}, localFile(file), 0, [](qint64 done, qint64) { return done > 0 ? 509 : 0; }), 509);
 }
 
-TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
+TEST_F(FileHttpTest, AnAnswerOfSuccessBeforeTheWholeFileIsSentIsAFailure) {
     const QString path = dir.filePath("large.bin");
     QFile large(path);
     // Too large for a connection's buffers, so the answer comes before all bytes are sent.
@@ -212,7 +212,7 @@ TEST_F(FileHttpTest, NobodyConfirmsWhatHeHasntGot) {
 }
 
 // A server refuses a range of an empty file, because the file has no first byte.
-TEST_F(FileHttpTest, AnEmptyFileArrivesWhateverRangeWasAskedFor) {
+TEST_F(FileHttpTest, AnEmptyFileArrivesWhateverRangeWasRequested) {
     QByteArrayList encodings;
     LoopbackServer server([&](const Request& request) {
         encodings += request.headers["accept-encoding"];

@@ -99,7 +99,7 @@ TEST(Ipc, WithoutAnAnswerACallEndsAndSaysWhy) {
     EXPECT_EQ(inside, transport::NotConnected);
 }
 
-TEST(Ipc, ClosingALinkBreaksItsCallsOff) {
+TEST(Ipc, ClosingALinkEndsItsCalls) {
     Bell arrived;
     std::atomic<bool> hasArrived{false};
     End silent([&](End&, void*) { hasArrived = true, arrived.ring(); }), caller;
@@ -137,7 +137,7 @@ TEST(Ipc, ALateAnswerReachesNobody) {
     EXPECT_FALSE(late.checkValid(second)) << "answered";
 }
 
-TEST(Ipc, WhoeverFloodsItWaits) {
+TEST(Ipc, ACallWaitsWhileThereAreTooManyConnections) {
     End end, caller;
     std::vector<std::unique_ptr<QTcpSocket>> crowd(MessageServer::MostConnections);
     for (auto& socket : crowd) {

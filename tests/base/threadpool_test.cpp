@@ -167,7 +167,7 @@ TEST(ThreadPool, StoppingWaitsForRunningJobsAndFreesTheOthersUnrun) {
     EXPECT_EQ(held.use_count(), 1);
 }
 
-TEST(ThreadPool, WhoeverStopsItWaitsForTheRunningJobs) {
+TEST(ThreadPool, EachStopWaitsForTheRunningJobs) {
     ThreadPool pool(1, 1, 0);
     Gate gate;
     pool.enqueue(gate.job());

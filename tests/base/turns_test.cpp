@@ -52,7 +52,7 @@ TEST(TurnsTest, AFolderThatHasBegunGoesOnBeforeAnOlderOne) {
     EXPECT_EQ(takenInTurn(turns), (QStringList{"S2.c", "S1.b"}));
 }
 
-TEST(TurnsTest, WhoMayNotBeginHoldsUpNobodyAndKeepsHisTurn) {
+TEST(TurnsTest, AKeyThatMayNotBeginDelaysNoOtherAndKeepsItsTurn) {
     Turns turns("test", {1, 4}, kindOf);
     turns.put({"L1.a", "L1.b", "S2.a"});
     EXPECT_EQ(begun(turns), (QStringList{"L1.a", "S2.a"}));
@@ -121,7 +121,7 @@ TEST(TurnsTest, OneWhoseWorkThrewComesAgainAndAClosedLineStays) {
 }
 
 // Keys come and go at random. Each must be worked on once, and no place may stay free while a waiting key can use it.
-TEST(TurnsTest, NobodyWaitsWhileThereIsAPlaceForHim) {
+TEST(TurnsTest, NoKeyWaitsWhileAPlaceIsFree) {
     constexpr int Keys = 3000;
     std::mutex mutex;
     std::multiset<QString> worked;

@@ -128,7 +128,7 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
 
 // The fifth number of a stamp is the creation time of the file's folder. Without it, nobody can tell whether the path
 // leads to another memory card now. So the upload must replace no file in the cloud (askedAt = 0).
-TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
+TEST_F(CloudDiskCacheTest, AFileThatIsRequestedAgainFromAnUnknownFolderReplacesNothing) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
     for (const char* stamp : {"1 2 3 4", "1 2 3 4 5"}) {
@@ -136,7 +136,7 @@ TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNoth
         file->askedAt = 7;
         file->setlocalStamp(stamp);
         file->status2 = STAGE_RAPID;
-        cache().book().bringAnew({stamp});
+        cache().book().transferAgain({stamp});
         EXPECT_EQ(file->status2, STAGE_DONE) << "else it would end without a look at it";
         EXPECT_EQ(file->askedAt, strlen(stamp) > 7 ? 7 : 0);
     }
@@ -346,7 +346,7 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
 
 // The logout empties the task book before the paused folder's row is written. The folder's record says "finished",
 // because the service has the folder. But the row must say "paused".
-TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPaused) {
+TEST_F(CloudDiskCacheTest, AFolderThatIsPausedDuringALogoutStaysPaused) {
     const auto root = addRoot();
     root->status2 = STAGE_DONE;
     add("file", STATUS_UP_WAIT);
@@ -460,7 +460,7 @@ TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
 }
 
 // A worker may take thousands of small files and give them back. Writing their rows each time would take long.
-TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeToSomething) {
+TEST_F(CloudDiskCacheTest, ARunThatChangesNothingWritesNoRow) {
     const auto file = task("a");
     file->status = STATUS_UP_WAIT;
     ASSERT_EQ(cache().add(file, true, true), 0);

@@ -59,8 +59,8 @@ TEST(Sameness, OnlyWhatCameIntoBeingAfterTheRequestIsItsOutcome) {
     EXPECT_TRUE(same::isOutcome(found, request)) << "the other is the time of a picture";
     EXPECT_FALSE(same::isOutcome(found, {"notes.txt", {}, Asked})) << "a file for a folder";
     EXPECT_FALSE(same::isOutcome(found, {"notes.txt", "ab", 0}));
-    EXPECT_FALSE(same::isSettled(Asked, Asked + 60));
-    EXPECT_TRUE(same::isSettled(Asked, Asked + Hour));
+    EXPECT_FALSE(same::isExpired(Asked, Asked + 60));
+    EXPECT_TRUE(same::isExpired(Asked, Asked + Hour));
 }
 
 TEST(Sameness, ALocalCopyIsJudgedByWhatItsTaskHasBrought) {
@@ -101,7 +101,7 @@ TEST(Sameness, ALinkGivesAFolderAnotherPathButMakesNoFileOfTwo) {
     EXPECT_EQ(same::knownPaths(both, both), both);
 }
 
-TEST(Sameness, WhatIsOverOrStoppedIsNoLongerAskedFor) {
+TEST(Sameness, WhatIsOverOrStoppedIsNoLongerRequested) {
     CloudFile known;
     known.operType = OperUpload;
     known.setlocalPath("/home/a.txt");

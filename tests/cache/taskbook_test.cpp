@@ -111,7 +111,7 @@ TEST_F(TaskBookTest, ATaskThatOnlySaysItRunsCanBeTakenAndStarted) {
     EXPECT_EQ(queued.take(), QStringList("file"));
 }
 
-TEST_F(TaskBookTest, ATaskThatIsPausedAndStartedWhileItRunsIsCalledWhenItsRunEnds) {
+TEST_F(TaskBookTest, ATaskThatIsPausedAndStartedWhileItRunsIsQueuedWhenItsRunEnds) {
     const auto task = add("a");
     TaskRunPtr run = TaskRun::take("a");
     EXPECT_TRUE(run->begin());
@@ -126,7 +126,7 @@ TEST_F(TaskBookTest, ATaskThatIsPausedAndStartedWhileItRunsIsCalledWhenItsRunEnd
     EXPECT_EQ(queued.take(), QStringList("a"));
 }
 
-TEST_F(TaskBookTest, AFoldersFilesAreCalledWhenTheServiceHasIt) {
+TEST_F(TaskBookTest, AFoldersFilesAreQueuedWhenTheServiceHasIt) {
     addScannedFolder();
     EXPECT_EQ(file->status, STATUS_UP_WAIT);
     TaskRunPtr run = TaskRun::take("root");
@@ -141,7 +141,7 @@ TEST_F(TaskBookTest, AFoldersFilesAreCalledWhenTheServiceHasIt) {
     EXPECT_EQ(root->status, STATUS_UP_FINISH);
 }
 
-TEST_F(TaskBookTest, AnOpenGateCallsWhatWaits) {
+TEST_F(TaskBookTest, AnOpenGateQueuesWhatWaits) {
     add("a");
     book().queueWhenReady({"a"});
     const TaskRunPtr run = TaskRun::take("a");
@@ -220,7 +220,7 @@ TEST_F(TaskBookTest, AFolderWhoseIdWasLostIsMadeAgainForItsFiles) {
     EXPECT_TRUE(queued.take().contains("file"));
 }
 
-TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderGoesUpOnceMore) {
+TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderIsUploadedAgain) {
     addScannedFolder();
     const auto sub = add<CloudFolder>("sub", "root"), below = add("below", "sub"), stopped = add("stopped", "sub");
     book().folderExists("root", "r");
@@ -251,7 +251,7 @@ TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderGoesUpOnceMore) {
 }
 
 // Only the user ends a pause. goOn() is the library's own start, for example after a login.
-TEST_F(TaskBookTest, WhatAPersonHoldsBelowARunningFolderStaysHeld) {
+TEST_F(TaskBookTest, WhatTheUserPausesBelowARunningFolderStaysPaused) {
     addScannedFolder();
     const auto held = add("held", "root"), failed = add("failed", "root"), sub = add<CloudFolder>("sub", "root"),
                below = add("below", "sub");
@@ -289,7 +289,7 @@ TEST_F(TaskBookTest, ThreadsThatAwaitTheEndOfAllRunsDontWaitForEachOther) {
     EXPECT_EQ(awaited, 2);
 }
 
-TEST_F(TaskBookTest, WhatASecondScanFindsIsCalledThoughNobodyMakesItsFolderAgain) {
+TEST_F(TaskBookTest, WhatASecondScanFindsIsQueuedIfItsFolderExists) {
     addScannedFolder();
     const auto sub = add<CloudFolder>("sub", "root");
     book().folderExists("root", "r");
@@ -304,7 +304,7 @@ TEST_F(TaskBookTest, WhatASecondScanFindsIsCalledThoughNobodyMakesItsFolderAgain
     EXPECT_TRUE(queued.take().contains("new"));
 }
 
-TEST_F(TaskBookTest, OnlyTheLastScanAskedForIsJudged) {
+TEST_F(TaskBookTest, OnlyTheLastScanRequestedIsJudged) {
     addScannedFolder();
     book().askScan("root");
     const TaskScanPtr first = book().beginScan("root");
@@ -318,7 +318,7 @@ TEST_F(TaskBookTest, OnlyTheLastScanAskedForIsJudged) {
     EXPECT_EQ(root->scanFinished, SCAN_COMPLETE);
 }
 
-TEST_F(TaskBookTest, AFolderIsMadeThoughItShowsThatItsFilesAreHeld) {
+TEST_F(TaskBookTest, AFolderIsMadeThoughItsFilesArePaused) {
     addScannedFolder();
     book().pause({"file"});
     EXPECT_EQ(root->status, STATUS_UP_PAUSE);
@@ -326,7 +326,7 @@ TEST_F(TaskBookTest, AFolderIsMadeThoughItShowsThatItsFilesAreHeld) {
     EXPECT_TRUE(run && run->begin());
 }
 
-TEST_F(TaskBookTest, AFolderThatAPersonHoldsIsStoredAsHeldWhileAFileAwaitsItsReport) {
+TEST_F(TaskBookTest, APausedFolderIsStoredAsPausedWhileAFileAwaitsItsReport) {
     addScannedFolder();
     book().folderExists("root", "r");
     const TaskRunPtr run = TaskRun::take("file");
@@ -399,7 +399,7 @@ TEST_F(TaskBookTest, AStartHasAFolderScannedThatAScanLeftOut) {
     EXPECT_EQ(root->status, STATUS_UP_FINISH);
 }
 
-TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
+TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAgain) {
     addScannedFolder();
     const auto sub = add<CloudFolder>("sub", "root");
     book().folderExists("root", "r");
@@ -469,7 +469,7 @@ TEST_F(TaskBookTest, AFileThatIsStartedBeforeItsFolderIsScannedTakesNoOtherAlong
 }
 
 // The service has the folder, so its status stays "finished" although it is paused.
-TEST_F(TaskBookTest, WhatIsFoundForAFolderThatAPersonHoldsIsHeld) {
+TEST_F(TaskBookTest, WhatIsFoundInAPausedFolderIsPaused) {
     addScannedFolder();
     const auto folder = add<CloudFolder>("folder", "root");
     folder->status = STATUS_UP_FINISH;
@@ -516,7 +516,7 @@ TEST_F(TaskBookTest, WhatHasBeenLoadedSleepsUntilItIsStarted) {
     EXPECT_EQ(queued.take(), QStringList({"below", "file"}));
 }
 
-TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
+TEST_F(TaskBookTest, WhatFailedForLackOfALoginGoesOnAfterTheNextOne) {
     addScannedFolder();
     const auto done = add("done", "root");
     book().folderExists("root", "sid");
@@ -548,7 +548,7 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
     EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";
 }
 
-TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOne) {
+TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForLackOfALoginIsMadeAfterTheNextOne) {
     addScannedFolder();
     add("stopped", "root");
     const auto paused = add("paused", "root");
@@ -571,7 +571,7 @@ TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOn
     }
 }
 
-TEST_F(TaskBookTest, AFileThatFailedForWantOfALoginBesideAPausedOneGoesOnAfterARestart) {
+TEST_F(TaskBookTest, AFileThatFailedForLackOfALoginBesideAPausedOneGoesOnAfterARestart) {
     addScannedFolder();
     const auto paused = add("paused", "root");
     book().folderExists("root", "sid");
@@ -607,7 +607,7 @@ TEST_F(TaskBookTest, WhatAScanHadFoundWhenItsLoginEndedGoesOnAfterTheNextOne) {
     }
 }
 
-TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
+TEST_F(TaskBookTest, WhatTheUserPausesWaitsForNoLogin) {
     for (const bool isBeforeTheFailure : {true, false})
         for (const char* paused : {"root", "busy"}) {
             root = add<CloudFolder>("root", {}, OperDownload);

@@ -241,7 +241,7 @@ private:
         for (const auto& task : book().below(folder, true))
             if (task::isOver(task->status)) ended.append(task->getlsid());
         click();  // as if another page clicked in between
-        book().bringAnew(ended);
+        book().transferAgain(ended);
         book().askScan(folder);
     }
     void stopEverything(Direction direction) {
@@ -280,7 +280,7 @@ private:
         book().open(Gate::Loading);
     }
     void forgetSpent() {
-        for (const auto& task : book().spent()) {
+        for (const auto& task : book().deletableTasks()) {
             EXPECT_TRUE(task::isOver(task->status)) << task->getlsid().toStdString() << " isn't over";
             book().remove({task->getlsid()});
             store.rows().removeNow({task->id});

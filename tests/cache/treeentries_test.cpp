@@ -73,7 +73,7 @@ TEST_F(TransfersOfTheTree, AFinishedOneStandsInItsNewListAlsoAfterARestart) {
     }
 }
 
-TEST_F(TransfersOfTheTree, APauseHoldsAtOnceAndAStartInTheSameBreathGoesOn) {
+TEST_F(TransfersOfTheTree, APauseWorksAtOnceAndAStartRightAfterItGoesOn) {
     const int id = upload("a");
     const TaskRunPtr run = take(id);
     ASSERT_TRUE(run->begin());
@@ -164,7 +164,7 @@ TEST_F(TransfersOfTheTree, APauseOnAFullDiskOutlivesALogin) {
     EXPECT_EQ(stored(id, CloudDb::status), STATUS_UP_PAUSE);
 }
 
-TEST_F(TransfersOfTheTree, WorkersAndAnImpatientPersonLeaveNothingBehind) {
+TEST_F(TransfersOfTheTree, WorkersAndAnImpatientUserLeaveNothingBehind) {
     constexpr int files = 300, workers = 4;
     std::atomic<int> deleted{0}, done{0};
     const auto work = [&](int id) {

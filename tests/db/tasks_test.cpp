@@ -293,7 +293,7 @@ TEST_F(Tasks, AnotherFolderOfTheSameNameHasARowOfItsOwn) {
     EXPECT_EQ(db().add(child("nobody knows, again", "")), -1);
 }
 
-TEST_F(Tasks, AStoppedOneGivesItsPlaceToWhatIsAskedForAnew) {
+TEST_F(Tasks, ANewTaskReplacesAStoppedOneOfItsName) {
     const auto child = [](const char* lsid, int status) {
         const auto made = task(lsid);
         made->setname("of one name");

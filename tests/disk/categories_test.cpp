@@ -64,7 +64,7 @@ TEST_F(CategoriesTest, EachFileIsListedOnceAndIsThereAtOnceTheNextTime) {
     EXPECT_TRUE(pages(ask(2), false).isEmpty()) << "music was never listed";
 }
 
-TEST_F(CategoriesTest, WhoAsksWithinAnAnswerNeverWaitsForHimself) {
+TEST_F(CategoriesTest, AQueryWithinAnAnswerDoesntWaitForThatAnswer) {
     service.put("a.txt", "x");
     service.put("b.mp4", "x");
     QString cursor;
@@ -79,7 +79,7 @@ TEST_F(CategoriesTest, WhoAsksWithinAnAnswerNeverWaitsForHimself) {
 }
 
 // Files of the former account must come neither from the service nor from memory.
-TEST_F(CategoriesTest, NobodyElseIsShownWhatSomebodyHasLookedFor) {
+TEST_F(CategoriesTest, FilesOfOneAccountAreNotShownToTheNext) {
     for (int i = 0; i < 120; ++i) service.put(QString("%1.mp4").arg(i), "x");
     service.after({"stdFile"}, [] { AccountManager::instance()->setCurrentAccount("13900005678"); });
     EXPECT_TRUE(pages(ask(3)).isEmpty());
@@ -90,7 +90,7 @@ TEST_F(CategoriesTest, NobodyElseIsShownWhatSomebodyHasLookedFor) {
     EXPECT_TRUE(pages(ask(3)).isEmpty());
 }
 
-TEST_F(CategoriesTest, ThoseWhoAskTogetherAllGetTheFiles) {
+TEST_F(CategoriesTest, QueriesAtTheSameTimeAllGetTheFiles) {
     for (int i = 0; i < 30; ++i) service.put(QString("%1.mp4").arg(i), "x");
     std::atomic<int> found{0};
     std::vector<std::thread> askers;

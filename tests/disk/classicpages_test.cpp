@@ -88,7 +88,7 @@ TEST_F(ClassicPagesTest, AFolderComesWholeHoweverManyPagesItHas) {
 }
 
 // An event tells the pages how a request has ended, also if it has failed.
-TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
+TEST_F(ClassicPagesTest, PagesAreToldWhatBecameOfTheirRequests) {
     static QVector<H5ResponseCommon> told;
     told.clear();
     HostHooks hooks;
@@ -123,7 +123,7 @@ TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
     EXPECT_TRUE(names(folder(FamilySpace, service.familyId("Home"))).contains("New"));
 }
 
-TEST_F(ClassicPagesTest, TheNextPersonsPageHearsNothingOfEarlierRequests) {
+TEST_F(ClassicPagesTest, TheNextUsersPageIsToldNothingOfEarlierRequests) {
     static constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
     std::atomic<int> told{0};
@@ -230,7 +230,7 @@ TEST_F(ClassicPagesTest, OnlyWhatWouldLandOnTheOwnDriveIsntSent) {
     }
 }
 
-TEST_F(ClassicPagesTest, AFileFromOutsideComesWholeOrNotAtAllAndItsServerHearsNothingOfUs) {
+TEST_F(ClassicPagesTest, AFileFromOutsideComesWholeOrNotAtAllAndItsServerIsToldNothingOfUs) {
     service.put("a.txt", "text");
     const QString address = service.downloadAddress("a.txt"), path = dir.filePath("came.txt");
     for (const int status : {302, 404, 500}) {

@@ -76,7 +76,7 @@ protected:
     }
 };
 
-TEST_P(ClassicTransfersTest, FilesOfAnySizeGoUpAndEndAMomentLater) {
+TEST_P(ClassicTransfersTest, FilesOfAnySizeAreUploadedAndEndAMomentLater) {
     QVector<CloudFileBasePtr> tasks;
     for (const qint64 size : {qint64(0), qint64(1), 3_MiB}) {
         const QString name = QString("%1.bin").arg(size);
@@ -131,7 +131,7 @@ TEST_P(ClassicTransfersTest, AStopIsNoticedWhileAFileIsRead) {
     EXPECT_EQ(service.requests("Upload"), 0);
 }
 
-TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
+TEST_P(ClassicTransfersTest, AFileWithoutReadPermissionIsNotReportedAsDamaged) {
     const QString path = put("closed.txt", "text");
     const auto task = addShared(path);
     ASSERT_TRUE(QFile::setPermissions(path, {}));
@@ -258,7 +258,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
 
 // An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the
 // process ends. The next start has to find this file.
-TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThereOnce) {
+TEST_P(ClassicTransfersTest, AKnownContentThatIsRequestedOnceMoreMuchLaterIsThereOnce) {
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");
     auto task = addShared(put("a.txt", "text"));
@@ -323,7 +323,7 @@ TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-TEST_P(ClassicTransfersTest, AFolderWhosePlaceIsGoneIsAskedForOnce) {
+TEST_P(ClassicTransfersTest, AFolderWhosePlaceIsGoneIsRequestedOnce) {
     put("folder/a.txt", "text");
     const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();
     space().makeFolder("place");
@@ -382,7 +382,7 @@ private:
 };
 
 // Files have two download addresses. The faster one is tried first, and the host is told which one is used.
-TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
+TEST_P(ClassicTransfersTest, FilesAreDownloadedByEitherAddress) {
     LinkReports reports;
     const auto fetch = [&](const CloudFileBasePtr& task) {
         service.forgetRequests();
@@ -504,7 +504,7 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
 
 // Each request describes the client in its headers, and names a range in two of them. Files of families and groups are
 // requested without the login.
-TEST_P(ClassicTransfersTest, ADownloadSaysWhoAsks) {
+TEST_P(ClassicTransfersTest, ADownloadRequestDescribesTheClient) {
     SocketExchange::setTiming({60000, 1});
     NetConfigValues config = AccountNetConfig::instance()->values();
     config.channelSource = "channel";

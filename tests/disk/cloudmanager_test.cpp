@@ -218,7 +218,7 @@ TEST_F(ClassicTreeTest, FilesAreNotOpenedInAFolderThatIsClosedToThisUser) {
     EXPECT_NE(chosen, closed);
 }
 
-TEST_F(ClassicTreeTest, AFileGoesUpAndComesBackThroughCutConnectionsInEverySpace) {
+TEST_F(ClassicTreeTest, AFileIsUploadedAndComesBackThroughCutConnectionsInEverySpace) {
     const QByteArray content(3'000'000, 'x');
     const QString local = put("local/a.txt", content);
     const Drive family = service.family("Home"), group = service.group("Friends");
@@ -261,7 +261,7 @@ TEST_F(ClassicTreeTest, AFileGoesUpAndComesBackThroughCutConnectionsInEverySpace
     EXPECT_EQ(tree().at(finished[0])->getlocalPath(), dir.filePath(QString("down%1/a.txt").arg(spaces[2].folder)));
 }
 
-TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothingAtTheService) {
+TEST_F(ClassicTreeTest, APausedUploadGoesOnAndARemovedOneLeavesNothingAtTheService) {
     const auto entry = tree().makeUploadNode(drive, put("a.txt", QByteArray(8'000'000, 'x')), dir.path());
     ASSERT_EQ(tree().addUploadNode({entry}), 0);
     const TaskBook::Keys key = TreeEntries::keys({entry->id});
@@ -295,7 +295,7 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
 }
 
 // The service doesn't answer whether the file has changed. Then the paused download has to go on, not begin again.
-TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
+TEST_F(ClassicTreeTest, APausedDownloadGoesOnThoughTheServiceDoesntAnswer) {
     const QByteArray content(8'000'000, 'x');
     service.put("a.txt", content);
     ASSERT_EQ(manager().refreshDirInfo(drive), 0);
@@ -314,7 +314,7 @@ TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
     EXPECT_EQ(readFile(dir.filePath("down/a.txt")), content);
 }
 
-TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
+TEST_F(ClassicTreeTest, AFileThatWasListedAgainIsDownloadedOnlyOnce) {
     for (const char* content : {"old", "new"}) {
         service.put("a.txt", content);
         ASSERT_EQ(manager().refreshDirInfo(drive), 0);
@@ -353,7 +353,7 @@ TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
 
 // The service tells nothing about a single file of the safe box, so the file's folder has to be listed. If a page
 // hasn't named this folder, the file is downloaded as it was listed before.
-TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
+TEST_F(ClassicTreeTest, AFileOfTheSafeBoxIsDownloadedAsItIsNowOrAsItWasListed) {
     ASSERT_EQ(manager().refreshDirInfo(drive), 0);  // logs in
     ASSERT_EQ(CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0), 0);
     Drive box = service.safeBox();
@@ -384,7 +384,7 @@ TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
 
 // If a try fails, a download asks the service for the file's current size and digest. These are always those of the
 // newest version, so the download of an older one must not use them.
-TEST_F(ClassicTreeTest, AnOlderVersionComesDownThroughTrouble) {
+TEST_F(ClassicTreeTest, AnOlderVersionIsDownloadedThroughTrouble) {
     service.put("a.txt", "older content");
     service.put("a.txt", "new");
     ASSERT_EQ(manager().refreshDirInfo(drive), 0);

@@ -80,7 +80,7 @@ TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     EXPECT_EQ(service.requests("/download/7"), 1) << "its bytes were there";
 }
 
-TEST_F(DownloadTest, AWorkersSmallFileWithAWrongByteIsFetchedAnew) {
+TEST_F(DownloadTest, AWorkersSmallFileWithAWrongByteIsFetchedAgain) {
     service.put("a.txt", "text");
     const auto task = want("a.txt");
     service.damage();
@@ -140,7 +140,7 @@ TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
 }
 
 // Some proxies ignore ranges, and send the whole file.
-TEST_F(DownloadTest, AFileThatWasPausedBeginsAnewWhereRangesAreIgnored) {
+TEST_F(DownloadTest, APausedFileStartsOverWhereRangesAreIgnored) {
     service.put("a", 20_MiB);
     service.slow(20_MiB);
     const auto task = want("a");
@@ -157,7 +157,7 @@ TEST_F(DownloadTest, AFileThatWasPausedBeginsAnewWhereRangesAreIgnored) {
     EXPECT_EQ(local("a"), service.read("a"));
 }
 
-TEST_F(DownloadTest, AFileThatWasReplacedMeanwhileComesDownAnew) {
+TEST_F(DownloadTest, AFileThatWasReplacedMeanwhileIsDownloadedAgain) {
     service.put("a.txt", "the old text");
     const auto task = want("a.txt");
     task->size = 12;

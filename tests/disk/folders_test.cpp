@@ -68,7 +68,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
 
 // Another device has put a folder "theirs" into a folder that our upload has made. Our upload of another "theirs"
 // mustn't use it.
-TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
+TEST_F(FoldersTest, AFolderOfAnotherDeviceIsNotUsed) {
     service.put("up/in/theirs/file", "text");
     service.drive().makeOlder("up/in/theirs", 60);
     QDir(dir.path()).mkpath("up/in/theirs");
@@ -78,7 +78,7 @@ TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
 
 // Rows of older versions don't tell when the local folder was created. Without this time, a new folder with the same
 // path would count as the old one. So the next upload from the folder stores it.
-TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
+TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItIsUploaded) {
     deep->setlocalStamp({});
     cache().rows().now({{deep, {CloudDiskDb::localStamp}}});
     EXPECT_EQ(upload(addUpload(dir.filePath("up/in/deep/a.txt"), deep)), 0);
@@ -177,7 +177,7 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
 
 // Another folder has this name. With a number it would be too long, so the service chooses the name of the new folder.
 // If the new folder vanishes, the upload still mustn't use the other one.
-TEST_F(FoldersTest, ALongNameThatIsTakenStaysSomebodyElses) {
+TEST_F(FoldersTest, AFolderWithALongNameThatIsTakenIsNotUsed) {
     const QString name(254, 'n');
     service.drive().makeFolder(name);
     const QString path = put(name + "/a.txt", "text");
@@ -216,7 +216,7 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
 }
 
 // Another device has put a file of this name into the new folder. Our file has changed while it waited.
-TEST_F(FoldersTest, AFileOfSomebodyElseKeepsItsContent) {
+TEST_F(FoldersTest, AFileOfAnotherDeviceKeepsItsContent) {
     const auto task = addUpload(put("up/in/deep/new.txt", "ours"), deep);
     service.put("up/in/deep/new.txt", "theirs");
     writeFile(task->getlocalPath(), "changed");
@@ -277,7 +277,7 @@ TEST_F(FoldersTest, TwoOfOneNameStayTwo) {
     EXPECT_EQ(service.tree().size(), 9u);
 }
 
-TEST_F(FoldersTest, VanishedOnesAreMadeAnewForTheirFiles) {
+TEST_F(FoldersTest, VanishedFoldersAreMadeAgainForTheirFiles) {
     const auto a = addUpload(dir.filePath("up/in/deep/a.txt"), deep),
                b = addUpload(dir.filePath("up/in/deep/b.txt"), deep);
     service.drive().remove("up/in");
@@ -319,7 +319,7 @@ TEST_F(FoldersTest, FilesWaitForAFolderThatCannotBeMadeAtOnce) {
 }
 
 // The folder vanishes at the service while its worker still has the run. Then it has to be made again.
-TEST_F(FoldersTest, OneThatVanishesBeforeItsWorkerIsDoneIsMadeAnew) {
+TEST_F(FoldersTest, AFolderThatVanishesBeforeItsWorkerIsDoneIsMadeAgain) {
     QDir(dir.path()).mkpath("up/in/new");
     const auto folder = addUpload(dir.filePath("up/in/new"), in);
     const TaskRunPtr run = TaskRun::take(folder->getlsid());
@@ -333,7 +333,7 @@ TEST_F(FoldersTest, OneThatVanishesBeforeItsWorkerIsDoneIsMadeAnew) {
     EXPECT_TRUE(service.tree().count("up/in/new/"));
 }
 
-TEST_F(FoldersTest, AVanishedOneIsMadeAnewThoughItsFinderIsPaused) {
+TEST_F(FoldersTest, AVanishedFolderIsMadeAgainThoughTheTaskThatNoticedItIsPaused) {
     put("up/in/deep/er/c.txt", "text");
     const auto finder = addUpload(dir.filePath("up/in/deep/er"), deep);
     const TaskRunPtr run = TaskRun::take(finder->getlsid());

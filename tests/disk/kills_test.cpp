@@ -120,7 +120,7 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
     }
 }
 
-TEST_F(KilledTest, ADownloadGoesOnFromWhatHadCome) {
+TEST_F(KilledTest, ADownloadGoesOnFromWhatHadArrived) {
     constexpr qint64 Size = 8'000'000;
     const QByteArray content = noise(Size);
     const auto goesOn = [&](const std::function<qint64()>& fetch,

@@ -53,7 +53,7 @@ protected:
     }
 };
 
-TEST_F(UploadTest, FilesOfAnySizeGoUpWhole) {
+TEST_F(UploadTest, FilesOfAnySizeAreUploadedWhole) {
     for (const qint64 size : {qint64(0), qint64(1), Part - 1, Part, 2 * Part + 7}) {
         const QString name = QString("%1.bin").arg(size);
         const QByteArray content = bytes(size, int(size) + 1);
@@ -92,7 +92,7 @@ TEST_F(UploadTest, GoesOnWhereItStood) {
     }
 }
 
-TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
+TEST_F(UploadTest, AnUploadThatCannotGoOnStartsOver) {
     const auto touch = [](const QString& path) {  // the same content with another time
         QFile file(path);
         file.open(QIODevice::ReadWrite);
@@ -129,7 +129,7 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-TEST_F(UploadTest, AFileThatHasGrownWhileItWaitedIsAskedForLikeAnyOther) {
+TEST_F(UploadTest, AFileThatHasGrownWhileItWaitedIsRequestedLikeAnyOther) {
     const auto task = addUpload(put("a.txt", "text"));
     writeFile(task->getlocalPath(), "longer text");
     service.refuse("1000001", {"/file/create", {}, 1, Requests::Always});  // an error that ends all tries
@@ -223,7 +223,7 @@ TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
 // The task belongs to another drive. Its businessType is wrong, because pages may write any space there. So the upload
 // has to ask the drive's spaceOf().
 TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
-    struct Drive : FlatStore {
+    struct OtherDrive : FlatStore {
         int spaceOf(const CloudFileBase&) const override { return PersonalPds; }
     } drive;
     const auto client = CloudNetFactory::pdsCreate(Cloud::Account, PersonalPds, {});
@@ -299,7 +299,7 @@ TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
 
 // The service had the content already, but the process ended before the task was finished. Now the local file has
 // changed, and the next start has to upload it.
-TEST_F(UploadTest, WhatWasSavedSinceTheServiceHadTheContentGoesUp) {
+TEST_F(UploadTest, WhatWasSavedSinceTheServiceHadTheContentIsUploaded) {
     service.put("there.txt", "known");
     CloudDiskPDSManager::Files files{addUpload(put("a.txt", "known"))}, succeeded, failed;
     {
@@ -376,7 +376,7 @@ TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     EXPECT_EQ(service.read("a(1).txt"), "changed");
 }
 
-TEST_F(UploadTest, RefusedCompletionBeginsAnewUnderTheSameName) {
+TEST_F(UploadTest, RefusedCompletionStartsOverUnderTheSameName) {
     const auto task = addUpload(put("a.txt", "text"));
     service.refuse("00009999", {"/file/complete", {}, 1, Patience::Tries});
     EXPECT_EQ(upload(task), 0);
@@ -466,7 +466,7 @@ TEST_F(UploadTest, FailuresTellTheirCode) {
 }
 
 // Another user who may write to our folder could put a link there, and so make us upload a file that they can't read.
-TEST_F(UploadTest, NoneFollowsALinkThatSomebodyElseHasPutThere) {
+TEST_F(UploadTest, NoneFollowsALinkOfAnotherUser) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
     constexpr uid_t Somebody = 12345;
     const struct {

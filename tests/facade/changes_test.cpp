@@ -543,7 +543,7 @@ TEST_F(ChangesTest, AnEarlierVersionComesBackWhereItWas) {
     }
 }
 
-TEST_F(ChangesTest, ABinIsEmptiedForWhomItIsMeant) {
+TEST_F(ChangesTest, OnlyTheRecycleBinOfTheChosenSpaceIsEmptied) {
     struct Way {
         int space;
         qint64 (*clear)(const Wish&);

@@ -60,7 +60,7 @@ protected:
     const std::string reason = "The local folder or file can't be read. Has it gone, or is its disk damaged?";
 };
 
-TEST_F(DamagedDisk, IsNamedAsTheReasonAndNotThePersonsRights) {
+TEST_F(DamagedDisk, IsNamedAsTheReasonAndNotMissingPermissions) {
     expectReasons(cache().book(), service.drive(), [this] { uploadAll({path("up/a")}); });
 }
 
@@ -87,7 +87,7 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonForAFolderThatIsStillToBeMade) {
 
 // The user requests the folder "a" again while torn/large is being uploaded. Now "torn" can't be listed any more. This
 // mustn't pause the file, or the user would have to start it again.
-TEST_F(DamagedDisk, HoldsUpNothingThatGoesUpAlready) {
+TEST_F(DamagedDisk, PausesNothingThatIsBeingUploaded) {
     isDiskDamaged = false;
     put("up/a/torn/large", QByteArray(1 << 20, 'x'));
     service.slow(200 << 10);
@@ -140,11 +140,11 @@ struct RestlessFolder : FacadeTest {
 };
 
 // Names change during the upload, as when a browser has completed "film.part" and renames it.
-TEST_F(RestlessFolder, GoesUpByTheLastNames) {
+TEST_F(RestlessFolder, IsUploadedByTheLastNames) {
     expectWhole(service.drive(), [this] { uploadAll({path("up/restless")}); });
 }
 
-TEST_F(RestlessFolder, GoesUpByTheLastNamesToTheMountedDriveToo) {
+TEST_F(RestlessFolder, IsUploadedByTheLastNamesToTheMountedDriveToo) {
     expectWhole(service.mounted(), [this] {
         QVector<QString> unused;
         disk().h5MountUploadEx(Root, user(), {path("up/restless")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
@@ -158,7 +158,7 @@ protected:
 
 // The user adds a file to a folder that is being uploaded, and requests the folder again. This request checks several
 // paths on the local disk. In each round, another of these checks waits until the first upload has ended.
-TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
+TEST_F(SlowDisk, WhatIsNewInAFolderIsUploadedAlsoWhenTheFolderHasJustEnded) {
     // thread_local, because only the request may wait: the upload's own threads check paths, too
     static thread_local int questionsLeft;
     for (int question = 1; question <= 6; ++question) {

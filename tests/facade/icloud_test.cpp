@@ -93,7 +93,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ClassicFacade, AFolderGoesUpAndComesBackThroughCutConnections) {
+TEST_F(ClassicFacade, AFolderIsUploadedAndComesBackThroughCutConnections) {
     makeFolder(12);
     put("up/a/large", QByteArray(3'000'000, 'x'));
     QDir().mkpath(path("up/a/empty"));
@@ -109,7 +109,7 @@ TEST_F(ClassicFacade, AFolderGoesUpAndComesBackThroughCutConnections) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
+TEST_F(ClassicFacade, AFolderThatArrivesOnlyInPartIsReportedAsFailed) {
     for (const char* name : {"a/there", "a/b/missing"}) service.put(name, "text");
     service.fail(503, {"ICatalog", {}, 2, Requests::Always});
     EXPECT_NE(download({"a"}), 0);
@@ -139,7 +139,7 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
 
 // Another client deletes a folder that is still to be downloaded, and the classic tree forgets it at the next listing.
 // Then only the list of downloads can show that something is missing.
-TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
+TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedIsListedAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;
         const auto node = tree().atBySid(service.drive().id(folder), asked, true, CloudDb::sid, true);
@@ -191,7 +191,7 @@ TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
 }
 
 // If the service doesn't answer for one folder, the others fail at once. Otherwise the caller would wait for each.
-TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
+TEST_F(ClassicFacade, AScanStopsAskingAServiceThatDoesntAnswer) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1/f").arg(i), "text");
     service.loseAnswer({"/ICatalog", {}, 3, Requests::Always});
     EXPECT_NE(download({"a"}), 0);
@@ -202,7 +202,7 @@ TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == service.tree(); }));
 }
 
-TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
+TEST_F(ClassicFacade, AnUploadStopsAskingAServiceThatDoesntAnswer) {
     constexpr int Folders = 20;
     QVector<QString> folders;
     for (int i = 0; i < Folders; ++i) {
@@ -410,7 +410,7 @@ TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {
         eventually([&] { return CloudDb::instance()->fetchField(node->id, CloudDb::status) == STATUS_UP_PAUSE; }));
 }
 
-TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {
+TEST_F(ClassicFacade, APauseWorksAtOnceAndAStartRightAfterItGoesOn) {
     makeFolder(30);
     const QString large = put("up/large", QByteArray(8'000'000, 'x'));
     service.slow(1 << 20);
@@ -453,7 +453,7 @@ TEST_F(ClassicFacade, AStartDuringThePauseOfALongListStartsAllOfIt) {
     book.open(Gate::StopUploads);
 }
 
-TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
+TEST_F(ClassicFacade, AHookThatIsToldOfAFolderMayWaitForTheEndOfItsTask) {
     const auto root = tree().getCloudFolderBySid(Root);
     ASSERT_TRUE(root);
     QDir().mkpath(path("up/empty"));
@@ -495,7 +495,7 @@ TEST_F(ClassicFacade, TransfersGoOnWhileTheHostTakesItsTime) {
     installHostHooks({});
 }
 
-TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
+TEST_F(ClassicFacade, AStopOfEverythingAlsoEndsAScan) {
     for (int i = 0; i < 40; i++) put(QString("up/a/%1/f").arg(i), "x");
     std::atomic<int> begun{0};
     service.before({"/ICatalog", {}, 10}, [&] { begun = classic().stopAll(1, {}) + 1; });
@@ -716,7 +716,7 @@ TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
 }
 
 // While the façade ends, a hook of the host may already ask for a new one.
-TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
+TEST_F(ClassicFacade, AFacadeThatIsRequestedWhileTheOldOneEndsWorks) {
     service.delay(2000, {"/IUploadAndDownload"});
     ASSERT_EQ(upload({put("up/a", "text")}), 0);
     ASSERT_TRUE(eventually([&] { return tree().entries().book().inWork(Direction::Up).size() == 1; }));
@@ -796,7 +796,7 @@ TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
+TEST_F(ClassicFacade, AFileThatIsSavedBeforeADownloadGoesOnStaysThere) {
     service.put("there/b/f", "of the service");
     put("down/there/b/f", "older");
     std::atomic<int> left{-1};
@@ -810,7 +810,7 @@ TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
     EXPECT_EQ(readFile(path("down/there/b/f (1)")), "of the service");
 }
 
-TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
+TEST_F(ClassicFacade, NothingGoesIntoALocalFolderOfAnotherUser) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
     service.put("there/b/f", "text");
     ASSERT_TRUE(QDir().mkpath(path("down/there")));
@@ -978,7 +978,7 @@ TEST_F(ClassicFacade, AFolderComesBesideAFileOfItsName) {
         EXPECT_EQ(readFile(path(place)), "theirs");
 }
 
-TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
+TEST_F(ClassicFacade, WhatCantBeUploadedStaysInTheListUntilItIsCleared) {
     put("up/a/.git/config", "text");
     QFile::link("/dev/zero", path("up/a/device"));
     QFile::link(path("up/a"), path("up/a/.git/loop"));
@@ -1007,7 +1007,7 @@ TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-TEST_F(ClassicFacade, AFileToBeOpenedComesDownOnce) {
+TEST_F(ClassicFacade, AFileToBeOpenedIsDownloadedOnce) {
     service.put("a/f.txt", "text");
     CloudH5DownloadRequest asked = request("a/f.txt");
     SettingsSingleton::instance()->setValue("cloudDir", dir.path());
@@ -1028,7 +1028,7 @@ TEST_F(ClassicFacade, AFileToBeOpenedComesDownOnce) {
     EXPECT_EQ(classic().openFile(-1, asked), 1);
 }
 
-TEST_F(ClassicFacade, NobodyElseIsToldOfWhatTheFormerHasAskedFor) {
+TEST_F(ClassicFacade, NobodyElseIsToldOfWhatTheFormerHasRequested) {
     service.put("f.txt", "text");
     put("up/a/f", "text");
     SettingsSingleton::instance()->setValue("cloudDir", dir.path());
@@ -1083,7 +1083,7 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
 }
 
 // Names change during the upload, as when a browser has completed "film.part" and renames it.
-TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
+TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeIsUploadedByThat) {
     for (int i = 0; i < 10; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
     for (const QString folder : {"b", "c", "d"}) put("up/a/" + folder + "/f", folder.toUtf8());
     const auto rename = [&](const QString& from, const QString& to) {
@@ -1102,7 +1102,7 @@ TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
+TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeIsUploadedWhole) {
     constexpr int Files = 1000;
     const QString name = path("up/a/%1"), restless = path("up/a/restless");
     for (int i = 0; i < Files; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
@@ -1192,7 +1192,7 @@ TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne
 
 // Another client has deleted folders, and an earlier upload is making them again. The tree has no ids for them yet, but
 // new files in them have to be uploaded, too.
-TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
+TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAgainGetsItsNewFiles) {
     constexpr int Folders = 10;
     const int drive = tree().find(account, -1, false);
     const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
@@ -1210,7 +1210,7 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
 
 // Another client has deleted the folder "a". The process was killed while it made "a" again, so the tree has no id for
 // it. At the next request, the service can't make the folder either.
-TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack) {
+TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceIsUploadedOnceTheServiceIsBack) {
     const int drive = tree().find(account, -1, false);
     const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
     put("up/a/large", QByteArray(3'000'000, 'x'));
@@ -1230,7 +1230,7 @@ TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack)
 }
 
 // Another client has moved the folder. If the half-sent upload went on, the file would end up there.
-TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsAskedForNow) {
+TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsRequestedNow) {
     const auto send = [&] {
         return classic().upload(tree().find(account, -1, false), {path("up/a")}, PersonalSpace, 0);
     };
@@ -1263,7 +1263,7 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
 }
 
 // The folder contains no files whose upload would make it again. So the request has to do it.
-TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDeleted) {
+TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesADeletedFolderAgain) {
     for (int i = 0; i < 5; i++) QDir().mkpath(path(QString("up/a/%1/empty").arg(i)));
     std::atomic<int> left{-1};
     service.before({"/ICatalog", {}, 4}, [&] { left = classic().accountLoginOut(); });
@@ -1276,7 +1276,7 @@ TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDel
 }
 
 // The library doesn't make a target folder again that the user has chosen and then deleted.
-TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
+TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedIsListedAsFailed) {
     service.put("chosen/before", "text");
     service.slow(1 << 20);
     const QString target = service.drive().id("chosen");
@@ -1296,7 +1296,7 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
+TEST_F(ClassicFacade, AFileThatIsSavedRightAfterItsLastByteIsUploadedAgain) {
     // Most tests skip the library's pauses. This one keeps them, half as long as for a user.
     NetClient::setPausePercent(50);
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
@@ -1390,7 +1390,7 @@ TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
 }
 
 // The stopped uploads are still being cancelled at the service when the same files are requested again.
-TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceAskedForAgainArrives) {
+TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceRequestedAgainArrives) {
     for (int i = 0; i < 10; ++i) put(QString("up/a/%1").arg(i), QByteArray(200'000, char('a' + i)));
     service.slow(1 << 18);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -1405,7 +1405,7 @@ TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceAskedForAgainArrives) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-TEST_F(ClassicFacade, APauseOfEverythingHoldsWhatAScanStillFinds) {
+TEST_F(ClassicFacade, APauseOfEverythingAlsoPausesWhatAScanStillFinds) {
     enum { Uploads = 1, Downloads = 2 };
     for (int i = 0; i < 20; ++i) put(QString("up/a/%1/f").arg(i), "x");
     const auto pauseInScan = [&](int list) {
@@ -1430,7 +1430,7 @@ TEST_F(ClassicFacade, APauseOfEverythingHoldsWhatAScanStillFinds) {
     EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == localTree(path("up")); }));
 }
 
-TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
+TEST_F(ClassicFacade, AStopCountsAlsoWhileTheServiceCantBeTold) {
     const QString file = put("up/large", QByteArray(8'000'000, 'x'));
     service.slow(1 << 20);
     ASSERT_EQ(upload({file}), 0);
@@ -1452,7 +1452,7 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
 }
 
 // The user stops an upload whose last bytes have arrived but aren't stored yet, and requests the file again.
-TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
+TEST_F(ClassicFacade, WhatIsStoppedAndRequestedAgainComesOnce) {
     const auto askAgain = [&](const QString& file) {  // returns when the new upload has a worker, or has ended
         ASSERT_EQ(upload({file}), 0);
         EXPECT_TRUE(eventually([&] {
@@ -1536,7 +1536,7 @@ TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
 }
 
 // The file has arrived, but can't get its name yet: the target file is locked.
-TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
+TEST_F(ClassicFacade, ACommandCountsForASmallFileThatHasNoNameYet) {
     service.put("f", "text");
     service.put("before", "x");  // leaves a connection open, without which "f" would be downloaded in another way
     ASSERT_EQ(download({"before"}), 0);

@@ -219,7 +219,7 @@ TEST_F(ClassicPages, GroupTheListOfTheSynchronisedFolder) {
     EXPECT_EQ(facade->groupH5transferListResponse(1, 5, 4, all, records, 4, speed), 1);
 }
 
-TEST_F(ClassicPages, HearOfCountsAndRefusals) {
+TEST_F(ClassicPages, AreToldOfCountsAndRefusals) {
     tree().addFinishList(addUploads(4)[0], STATUS_UP_FINISH);
     tree().delUploadList(tree().uploadList(account)[0]);
     QJsonValue counts = "as before";
@@ -252,7 +252,7 @@ TEST_F(ClassicPages, MayPassNothing) {
     facade->addToUploadQueue(QVector<Node>{{}});
 }
 
-TEST_F(ClassicPages, HearWhichFoldersHaveChanged) {
+TEST_F(ClassicPages, AreToldWhichFoldersHaveChanged) {
     const int family = add<CloudFolder>(drive, "family"), files = add<CloudFolder>(family, "files", FamilyFilesNode);
     const Node entry = upload("file");
     entry->realDownloadId = files;
@@ -342,7 +342,7 @@ TEST_F(ClassicPages, ListAnAccountOnceUnlessItsListCantBeRead) {
     EXPECT_TRUE(eventually([&] { return tree().find(drive, "new", false) != Tree::NoNode; }));
 }
 
-TEST_F(ClassicPages, ListAFamilysFolderOnceUnlessSomebodyAsksForItAnew) {
+TEST_F(ClassicPages, ListAFamilysFolderOnceUnlessARefreshIsRequested) {
     Drive home = service.family("Home");
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->setname("Home");
@@ -365,7 +365,7 @@ TEST_F(ClassicPages, ListAFamilysFolderOnceUnlessSomebodyAsksForItAnew) {
 }
 
 // The tree comes from an earlier process, so the user can open this folder before anything is listed.
-TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
+TEST_F(ClassicPages, ListTheFolderThatTheUserOpensFirst) {
     service.put("folder/file", "text");
     EXPECT_EQ(CloudManager::instance()->refreshDirInfo(drive), 0);
     const int folder = tree().find(drive, "folder", false);
@@ -376,7 +376,7 @@ TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
 
 // A folder is listed twice, and the answer to the first request arrives last. This old answer mustn't replace the new
 // list.
-TEST_F(ClassicPages, ShowWhatWasThereWhenSomebodyAskedForIt) {
+TEST_F(ClassicPages, ShowTheNewerListingThoughTheOlderAnswerComesLater) {
     service.put("gone", "text");
     std::atomic<bool> isSynced{false};
     service.after({"/ICatalog"}, [&] {

@@ -23,7 +23,7 @@ TEST_F(CommandLine, FilesWaitForThePagesFolder) {
 }
 
 // The user chooses files in the file manager, which starts the host. Their upload has to wait for the login.
-TEST_F(CommandLine, FilesOfBeforeTheLoginGoToWhoeverLogsInFirst) {
+TEST_F(CommandLine, FilesOfBeforeTheLoginGoToTheFirstAccount) {
     EXPECT_EQ(disk().accountLoginOut(), 0);
     AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);
     {

@@ -24,7 +24,7 @@ protected:
     }
     static int taskCount() { return cache().book().all().size(); }
     void beginUpload() {
-        transfers.hold();
+        transfers.block();
         ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
         ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     }
@@ -44,7 +44,7 @@ TEST_F(AccountTasks, LogoutEndsATransferAndTheNextLoginGoesOn) {
     EXPECT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 1);
     EXPECT_EQ(disk().openFile(user(), request, false), 1);
 
-    transfers.letGo();
+    transfers.unblock();
     disk().loadListData();
     EXPECT_EQ(taskCount(), 1);
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
@@ -63,14 +63,14 @@ TEST_F(AccountTasks, AnotherAccountSeesNoneOfThem) {
     const int first = user();
     logInAs(first + 1);
     EXPECT_EQ(taskCount(), 0);
-    transfers.letGo();
+    transfers.unblock();
     logInAs(first);
     EXPECT_EQ(taskCount(), 1);
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
 }
 
 TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
-    transfers.hold();
+    transfers.block();
     for (const bool isLogout : {true, false}) {
         const auto change = [&] {
             EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
@@ -93,13 +93,13 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     disk().refreshAccountId(disk().getCurrentAccount());
     ASSERT_EQ(uploadAll({path("a.txt")}), 0);
     EXPECT_EQ(taskCount(), 1);
-    transfers.letGo();
+    transfers.unblock();
 }
 
 // A request of the former user's page may come after the next user has logged in. Then it must have no effect.
 TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     enum { Uploads = 1, StopAll = 6 };
-    transfers.hold();
+    transfers.block();
     const int former = user();
     logInAs(former + 1);
     disk().setH5currentDirId(user(), "shown", 0);
@@ -123,7 +123,7 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     disk().setH5currentDirId(former, Root, 0);
     EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user());
     EXPECT_EQ(ICloudDisk::h5CurrentDirId(), "shown");
-    transfers.letGo();
+    transfers.unblock();
 }
 
 // A logout first waits a moment for a "start all" that is being carried out. Meanwhile the host may log in again, even
@@ -179,13 +179,13 @@ TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
     EXPECT_EQ(taskCount(), 0);
     EXPECT_NE(user(), former);
     EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user());
-    transfers.letGo();
+    transfers.unblock();
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
 // The host loads the tasks of a user who has logged out since. The library mustn't load those of the present user
 // instead.
-TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
+TEST_F(AccountTasks, AnAccountWithoutALoginGetsNoneOfAnother) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
     logIn(Other);
@@ -203,7 +203,7 @@ TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
     logIn(Other);
     disk().loadListData();
     EXPECT_EQ(taskCount(), 1) << "what he has been promised";
-    transfers.letGo();
+    transfers.unblock();
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
@@ -223,20 +223,20 @@ TEST_F(AccountTasks, ALatePageBringsNothingToTheNextOneWithoutANumber) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-TEST_F(AccountTasks, TheNextOneHearsNothingOfATransferThatEndsLate) {
+TEST_F(AccountTasks, TheNextOneIsToldNothingOfATransferThatEndsLate) {
     constexpr char Other[] = "13900005678";
     beginUpload();
     const CloudFileBasePtr former = cache().book().all().first();
     service.addAccount(Other, Cloud::Password);
     logIn(Other);  // without loadListData(), the first user's tasks stay loaded
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return former->status == STATUS_UP_FINISH; }));
     EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
     EXPECT_TRUE(results().isEmpty());
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-TEST_F(AccountTasks, TheNextOnesLimitHoldsBackNoFileOfTheFormer) {
+TEST_F(AccountTasks, TheNextAccountsLimitDelaysNoFileOfTheFormer) {
     constexpr char Other[] = "13900005678";
     AccountDetails small;
     small.uploadSizeLimitMib = 1;
@@ -268,11 +268,11 @@ TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
 
 // While the logout waits for a transfer, the page still shows the tasks. What the user pauses or stops now has to stay
 // so after the next login.
-TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
+TEST_F(AccountTasks, AClickDuringALogoutCounts) {
     enum { Uploads = 1, Pause = 1, Stop = 3, PauseAll = 4, StopAll = 6 };
     CloudMountCache& drive = *CloudMountCache::instance();
     for (const int click : {Pause, PauseAll, Stop, StopAll}) {
-        transfers.hold();
+        transfers.block();
         ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
         const QString lsid = cache().book().all().first()->getlsid();
         const auto mounted =
@@ -295,7 +295,7 @@ TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
         EXPECT_EQ(taskCount(), isStop ? 0 : 1) << click;
         for (const CloudFileBasePtr& task : {cache().at(lsid), drive.at(mounted->getlsid())})
             EXPECT_TRUE(task ? !isStop && task->status == STATUS_UP_PAUSE : isStop) << click;
-        transfers.letGo();
+        transfers.unblock();
         disk().stopAll(Uploads, {});
         restart();  // removes the stopped tasks
     }
@@ -303,13 +303,13 @@ TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
 
 // A user clicks while their login still waits for the former user's transfer. The click counts for the tasks that
 // this login loads.
-TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
+TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfTheNewAccount) {
     enum { Uploads = 1, PauseAll = 4, StopAll = 6 };
     constexpr char Other[] = "13900005678";
     CloudMountCache& drive = *CloudMountCache::instance();
     service.addAccount(Other, Cloud::Password);
     for (const int click : {PauseAll, StopAll}) {
-        transfers.hold();
+        transfers.block();
         ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
         const int first = user();
         logIn(Other);
@@ -340,7 +340,7 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
 
 // A login first waits up to two seconds for a "pause all" that is being carried out. Meanwhile requests of the former
 // user may come, which wait, too. They must be refused.
-TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
+TEST_F(AccountTasks, ARequestThatWaitsDuringALoginAddsNothingToTheNewAccount) {
     enum { Uploads = 1, PauseAll = 4 };
     const int first = user();
     std::atomic<bool> isBusy{false}, isFree{false};
@@ -380,10 +380,10 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
 }
 
 // Uploads that are requested while a login waits for the former user's transfer belong to the user who logs in.
-TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
+TEST_F(AccountTasks, ARequestDuringALoginBelongsToTheNewAccount) {
     CloudMountCache& drive = *CloudMountCache::instance();
     const int first = user();
-    transfers.hold();
+    transfers.block();
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     TaskRunPtr run = TaskRun::take(task->getlsid());
     ASSERT_TRUE(run);
@@ -407,10 +407,10 @@ TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     ASSERT_EQ(taskCount(), 1);
     EXPECT_EQ(cache().book().all().first()->getname(), "a.txt");
     EXPECT_TRUE(drive.book().all().isEmpty());
-    transfers.letGo();
+    transfers.unblock();
 }
 
-TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
+TEST_F(AccountTasks, ALogoutDuringTheLoginLeavesNoTasks) {
     CloudMountCache& drive = *CloudMountCache::instance();
     const int first = user();
     drive.makeUploadNode(-1, {}, put("a.txt", "text"), Root, MountedPds, "a", {}, {}, {}, true);
@@ -435,8 +435,8 @@ TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
 
 // The user logs out again while a login starts the transfers. The busy database delays the logout. No transfer may go
 // on after it.
-TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
-    transfers.hold();
+TEST_F(AccountTasks, ALogoutAtTheEndOfTheLoginLeavesNoTransfers) {
+    transfers.block();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
     std::atomic<bool> isBusy{true};
     const auto others = std::async(std::launch::async, [&] {
@@ -460,7 +460,7 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
         disk().loadListData();
     }
     isBusy = false;
-    transfers.letGo();
+    transfers.unblock();
 }
 
 // The user logs out during a request. If the request returns 0, the next login has to upload its files.
@@ -533,7 +533,7 @@ TEST_F(AccountTasks, ALogoutDoesntWaitForAPostToAGroup) {
 }
 
 TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
-    transfers.hold();
+    transfers.block();
     disk().refreshAccount("somebody");
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     disk().loadListData();
@@ -542,14 +542,14 @@ TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
 
 // While the logout waits, the workers may take all keys off the queues without getting a run. So the login has to queue
 // the tasks again.
-TEST_F(AccountTasks, ALoginThatPassesALogoutOfTheSamePersonLetsAllGoOn) {
+TEST_F(AccountTasks, ALoginDuringALogoutOfTheSameAccountLetsAllGoOn) {
     constexpr int Files = 20, Moments = 10;
     const auto areDone = [&](int moment) {
         const QStringList done = transfers.done();
         return QSet<QString>(done.begin(), done.end()).size() >= (moment + 1) * Files;
     };
     for (int moment = 0; moment < Moments; moment++) {
-        transfers.hold();
+        transfers.block();
         QVector<QString> paths;
         for (int i = 0; i < Files; i++) paths << put(QString("%1-%2").arg(moment).arg(i), "text");
         const auto stuck =
@@ -560,7 +560,7 @@ TEST_F(AccountTasks, ALoginThatPassesALogoutOfTheSamePersonLetsAllGoOn) {
         ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
         std::this_thread::sleep_for(std::chrono::milliseconds(10 * moment));
         disk().loadListData();
-        transfers.letGo();
+        transfers.unblock();
         EXPECT_TRUE(eventually([&] { return areDone(moment); })) << moment;
         run.reset();
         logout.wait();
@@ -594,9 +594,9 @@ TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
 
 // The same user has to log in again. Their page still shows the tasks, which are just being loaded. What the user
 // pauses now has to stay paused.
-TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
+TEST_F(AccountTasks, AClickCountsWhileTheyAreBeingLoaded) {
     enum { Uploads = 1, Pause = 1, PauseAll = 4 };
-    transfers.hold();
+    transfers.block();
     for (const int click : {Pause, PauseAll}) {
         ASSERT_EQ(uploadAll({put(QString("%1.txt").arg(click), "text")}), 0);
         const QVector<QString> lsids = lsidsOf(cache().book().all());
@@ -617,11 +617,11 @@ TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
         for (const QString& lsid : lsids)
             EXPECT_TRUE(eventually([&] { return cache().at(lsid)->status == STATUS_UP_PAUSE; })) << click;
     }
-    transfers.letGo();
+    transfers.unblock();
 }
 
 TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
-    transfers.hold();
+    transfers.block();
     const int first = user();
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     std::atomic<int> step{0};
@@ -647,14 +647,14 @@ TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
     EXPECT_EQ(taskCount(), 0);
     logInAs(first);
     EXPECT_EQ(taskCount(), 1);
-    transfers.letGo();
+    transfers.unblock();
 }
 
-TEST_F(AccountTasks, HeldOnesStayHeldAfterARestart) {
+TEST_F(AccountTasks, PausedOnesStayPausedAfterARestart) {
     beginUpload();
     cache().book().pause({cache().book().all().first()->getlsid()});
     ASSERT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_PAUSE; }));
-    transfers.letGo();
+    transfers.unblock();
     restart();
     ASSERT_EQ(taskCount(), 1);
     const auto task = cache().book().all().first();
@@ -669,7 +669,7 @@ TEST_F(AccountTasks, WhatFoundNoRoomIsKnownToTheNextLogin) {
     ASSERT_TRUE(writeRows());
     {
         const FullDisk full;
-        transfers.letGo();
+        transfers.unblock();
         ASSERT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_FINISH; }));
         for (int logins = 0; logins < 2; ++logins) {
             EXPECT_EQ(disk().accountLoginOut(), 0);
@@ -703,7 +703,7 @@ TEST_F(AccountTasks, AStopMeansNoneButItsOwn) {
 }
 
 TEST_F(AccountTasks, AcceptedOnesHaveTheirRows) {
-    transfers.hold();
+    transfers.block();
     put("folder/b.txt", "text");
     ASSERT_EQ(uploadAll({put("a.txt", "text"), path("folder")}), 0);
     CloudDiskDb& db = *CloudDiskDb::instance();

@@ -39,7 +39,7 @@ protected:
         return clock.elapsed();
     }
     void beginUpload(const QString& name) {
-        transfers.hold();
+        transfers.block();
         ASSERT_EQ(uploadAll({put(name, "text")}), 0);
         ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     }
@@ -49,10 +49,10 @@ protected:
         fake.reportEnds();
         QVector<QString> paths;
         for (int i = 0; i < 10; i++) paths.append(put(QString::number(i), "text"));
-        fake.hold();
+        fake.block();
         ASSERT_EQ(uploadAll(paths), 0);
         ASSERT_TRUE(eventually([&] { return fake.inWork() > 3; }));
-        fake.letGo();
+        fake.unblock();
     }
 
     FakeDisk transfers;
@@ -68,7 +68,7 @@ TEST_F(Commands, APauseStopsATransferAndAStartRightAfterItGoesOn) {
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     click(Pause, {lsid("a.txt")});
     click(Start, {lsid("a.txt")});
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
     EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
 }
@@ -80,7 +80,7 @@ TEST_F(Commands, WhatIsStoppedStaysSo) {
     EXPECT_EQ(status("a.txt"), STATUS_UP_STOP);
     click(Start, {key});
     click(Pause, {key});
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0; }));
     EXPECT_EQ(status("a.txt"), STATUS_UP_STOP);
     EXPECT_EQ(transfers.done(), QStringList());
@@ -107,7 +107,7 @@ TEST_F(Commands, AKillRightAfterAPauseOrAStopDoesntTakeItBack) {
             if (task->getname() == name) return task::state(task->status);
         return task::State::Waiting;
     };
-    transfers.hold();
+    transfers.block();
     put("folder/b.txt", "text");
     ASSERT_EQ(uploadAll({put("a.txt", "text"), path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
@@ -117,12 +117,12 @@ TEST_F(Commands, AKillRightAfterAPauseOrAStopDoesntTakeItBack) {
         click(Stop, {lsid(name)});
         EXPECT_EQ(stored(name), task::State::Stopped) << name;
     }
-    transfers.letGo();
+    transfers.unblock();
 }
 
 TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadAll({path("folder"), put("alone.txt", "text")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() > 3 && task("7.txt"); }));
 
@@ -138,7 +138,7 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
         << states().toStdString();
     EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0 && disk().m_asyncTransferOpInProgress == 0; }));
 
-    transfers.letGo();
+    transfers.unblock();
     click(PauseAll);
     click(StartAll);
     EXPECT_TRUE(
@@ -163,12 +163,12 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
 }
 
-TEST_F(Commands, WhoPausesAllAndThenPausesOrStopsOneHasAllOthersPaused) {
-    transfers.hold();
+TEST_F(Commands, AfterAPauseOfAllACommandForOneLeavesTheOthersPaused) {
+    transfers.block();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
     for (const auto& [operation, outcome] : {std::pair(Pause, STATUS_UP_PAUSE), std::pair(Stop, STATUS_UP_STOP)}) {
         ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
@@ -179,20 +179,20 @@ TEST_F(Commands, WhoPausesAllAndThenPausesOrStopsOneHasAllOthersPaused) {
             << states().toStdString();
         click(Start, {lsid("a.txt"), lsid("b.txt")});
     }
-    transfers.letGo();
+    transfers.unblock();
 }
 
 TEST_F(Commands, AClickForAllMeansWhatIsThereThen) {
     beginUpload("a.txt");
     click(PauseAll);
     ASSERT_EQ(uploadAll({put("b.txt", "text")}), 0);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_FINISH; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_PAUSE; })) << states().toStdString();
 }
 
 TEST_F(Commands, AStartDuringAClickForAllHasTheLastWord) {
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
     std::atomic<bool> isPausing{false}, isStarted{false};
@@ -210,16 +210,16 @@ TEST_F(Commands, AStartDuringAClickForAllHasTheLastWord) {
         eventually([&] { return status("b.txt") == STATUS_UP_PAUSE && disk().m_asyncTransferOpInProgress == 0; }));
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; })) << states().toStdString();
     installHostHooks({});
-    transfers.letGo();
+    transfers.unblock();
 }
 
-TEST_F(Commands, StoppingAllLeavesWhatIsAskedForAfterwards) {
+TEST_F(Commands, StoppingAllLeavesWhatIsRequestedAfterwards) {
     for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadAll({path("folder"), put("old.txt", "text")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
     EXPECT_LT(timeToStopAll(), InVainMs);
-    transfers.letGo();
+    transfers.unblock();
     ASSERT_EQ(uploadAll({put("new.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return status("new.txt") == STATUS_UP_FINISH; }));
     for (const auto& task : book().all())
@@ -241,7 +241,7 @@ TEST_F(Commands, AHookMayStopEverythingInTheMiddleOfARequest) {
     EXPECT_LT(longest, InVainMs);
 }
 
-TEST_F(Commands, AHookMayStopTheRequestThatItHearsOf) {
+TEST_F(Commands, AHookMayStopTheRequestThatItIsToldOf) {
     std::atomic<bool> isFirst{true};
     std::atomic<qint64> elapsed{-1};
     whenTold.set([&](int event, void*) {
@@ -269,7 +269,7 @@ TEST_F(Commands, AHookMayGiveTheNextCommandForTheSameTask) {
 }
 
 TEST_F(Commands, TwoThatMeetDontWaitForEachOther) {
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadAll({put("a", "text"), put("b", "text"), put("c", "text")}), 0);
     const QVector<QString> keys{lsid("a"), lsid("b"), lsid("c")}, reversed{keys[2], keys[1], keys[0]};
     ASSERT_TRUE(TransferOpGuard::instance().tryEnter(keys[1]));  // holds up both clicks until both have begun
@@ -286,7 +286,7 @@ TEST_F(Commands, TwoThatMeetDontWaitForEachOther) {
 TEST_F(Commands, AFolderOfWhichNothingRemainsIsStoppedToo) {
     put("folder/big.txt", "0123456789");
     put("folder/small.txt", "0123");
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
     click(Stop, {lsid("big.txt"), lsid("big.txt")});
@@ -300,7 +300,7 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     ASSERT_EQ(uploadAll({path("done")}), 0);
     ASSERT_TRUE(eventually([&] { return status("done") == STATUS_UP_FINISH; })) << states().toStdString();
     put("running/b.txt", "text");
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadAll({path("running")}), 0);
     // Wait for both: the file may begin a moment before its folder is listed as finished.
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1 && task("running")->showInFinishList == 1; }));
@@ -311,14 +311,14 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     EXPECT_EQ(task("running")->showInFinishList, 0);
     ASSERT_TRUE(writeRows());
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 2);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("running") == STATUS_UP_FINISH; }));
 }
 
 // A folder in another one is finished as soon as it exists. Files in it may still go up.
 TEST_F(Commands, ClearingAFolderLeavesWhatIsOnItsWayInIt) {
     put("folder/sub/a.txt", "text");
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1 && status("sub") == STATUS_UP_FINISH; }));
     const auto isListed = [&] {
@@ -328,12 +328,12 @@ TEST_F(Commands, ClearingAFolderLeavesWhatIsOnItsWayInIt) {
     EXPECT_TRUE(isListed());
     click(Stop, {lsid("sub"), lsid("a.txt")}, Finished);  // an old page may show a.txt as finished
     EXPECT_FALSE(isListed());
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; }));
     EXPECT_TRUE(transfers.done().contains("a.txt"));
 }
 
-TEST_F(Commands, WhatFailedAndWasClearedGoesUpWhenItIsAskedForAgain) {
+TEST_F(Commands, WhatFailedAndWasClearedIsUploadedWhenItIsRequestedAgain) {
     put("folder/bad.txt", "text");
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
@@ -342,11 +342,11 @@ TEST_F(Commands, WhatFailedAndWasClearedGoesUpWhenItIsAskedForAgain) {
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_FALSE(task("folder"));
     ASSERT_EQ(uploadAll({path("folder")}), 0);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
 }
 
-TEST_F(Commands, AFileThatChangesAfterItWasSentGoesUpOnceMore) {
+TEST_F(Commands, AFileThatChangesAfterItWasSentIsUploadedAgain) {
     beginUpload("a.txt");
     same::noteStamp(*task("a.txt").staticCast<CloudFile>(), fileStamp(path("a.txt")));
     book().setStatus({lsid("a.txt")}, STATUS_UP_COMMIT);
@@ -357,7 +357,7 @@ TEST_F(Commands, AFileThatChangesAfterItWasSentGoesUpOnceMore) {
     }
 }
 
-TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
+TEST_F(Commands, WhatIsStoppedOrClearedIsntUploadedWithTheNextScan) {
     for (const char* name : {"done.txt", "bad.txt", "unread/c.txt"}) put(QString("folder/") + name, "text");
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
@@ -434,12 +434,12 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());
     EXPECT_EQ(cache().uploadListNew(user(), QString()), QVector<QString>{lsid("folder")});
-    transfers.hold();
+    transfers.block();
     click(Start, {lsid("folder")});
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_DATA; }));
     EXPECT_EQ(status("good.txt"), STATUS_UP_FINISH);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
 }
 
@@ -469,7 +469,7 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
 
 // When a download is stopped, its worker may just be creating the partial file. After a kill, the next start needs the
 // row to find and delete this file.
-TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
+TEST_F(Commands, AStoppedDownloadHasARowUntilItsRunEnds) {
     const auto download = QSharedPointer<CloudFile>::create();
     download->setlsid(newTaskLsid());
     download->setlocalPath(path("file"));
@@ -563,8 +563,8 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
 
 // The office program tells the folder's id and the file's name, but not the space. Several spaces have the same id for
 // their root: then the personal disk is meant.
-TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
-    transfers.hold();
+TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainIsUploadedOnceInEachSpace) {
+    transfers.block();
     disk().h5SetCurrentUserId(user());
     const struct {
         int space;

@@ -1,6 +1,6 @@
 #include "base/async/processend.h"
 #include "schedule/consumermanager.h"
-#include "schedule/transfersend.h"
+#include "schedule/endoftransfers.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
 
@@ -10,7 +10,7 @@ protected:
 
     WorkerLoops() { testing::FLAGS_gtest_death_test_style = "threadsafe"; }
     void beginUpload() {
-        transfers.hold();
+        transfers.block();
         uploadAll({put("a.txt", "text")});
         if (!eventually([&] { return transfers.inWork() == 1; })) std::_Exit(1);
     }
@@ -61,7 +61,7 @@ TEST_F(WorkerLoops, FailNoFolderThatIsStartedAtTheirEnd) {
         testing::ExitedWithCode(7), "");
 }
 
-TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
+TEST_F(WorkerLoops, GoOnWhateverNumberIsRequested) {
     disk().setUploadTaskLimit(-1);
     ConsumerManager* const pacing = ConsumerManager::instance();
     emit pacing->sigAddCreateCloudDir();
@@ -88,7 +88,7 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
                 });
                 uploadAll({put("a.txt", "text")});
                 if (!eventually([&] { return isAsked.load(); })) std::_Exit(1);
-                transfersEnd().begin(std::chrono::seconds(15));  // less than a request's own limit of 30 seconds
+                endOfTransfers().begin(std::chrono::seconds(15));  // less than a request's own limit of 30 seconds
                 ICloudDisk::destroy();
                 std::_Exit(cache().book().awaitRuns(Direction::Up, {}) ? 7 : 2);
             },
@@ -96,10 +96,10 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
 }
 
 // A hook never returns, so the worker that has called it can't end. Even then, destroy() has to return.
-TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
+TEST_F(WorkerLoops, ThatCannotEndDontBlockTheHost) {
     EXPECT_EXIT(
         {
-            transfersEnd().begin(std::chrono::seconds(3));
+            endOfTransfers().begin(std::chrono::seconds(3));
             std::atomic<bool> isCaught{false};
             whenAResultComes = [&isCaught] {
                 isCaught = true;
@@ -115,7 +115,7 @@ TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
 
 // When the process ends, a worker may leave a run behind that nobody ends any more. "Stop all" and a logout mustn't
 // wait for it.
-TEST_F(WorkerLoops, DontHoldUpWhoStopsAllOrLeavesWhileTheProcessEnds) {
+TEST_F(WorkerLoops, DontBlockAStopOfAllOrALogoutWhileTheProcessEnds) {
     constexpr int InVainMs = 9000;
     const auto forsakeDownload = [] {
         const auto download = QSharedPointer<CloudFile>::create();

@@ -112,7 +112,7 @@ TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
     EXPECT_TRUE(eventually([&] { return QFileInfo(path("down/empty")).isDir(); }));
 }
 
-TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
+TEST_F(MountedTransfers, AFolderIsUploadedWholeAndComesBackTheSame) {
     space = SafeBoxSpace;  // even then, everything goes to the mounted drive
     session = service.openSafeBox();
     makeFolder(40);
@@ -164,7 +164,7 @@ TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto
     whenTold.set({});
 }
 
-TEST_F(MountedTransfers, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
+TEST_F(MountedTransfers, AFileThatIsSavedInAFolderBeforeItIsListedStaysThere) {
     drive.put("a/b/file", "of the service");
     service.before({"/file/list", {}, 2}, [&] { put("down/a/b/file", "saved"); });
     QDir().mkpath(path("down"));
@@ -174,7 +174,7 @@ TEST_F(MountedTransfers, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
 }
 
-TEST_F(MountedTransfers, AFolderIsWhatItsPersonSees) {
+TEST_F(MountedTransfers, AFolderIsUploadedWithItsLinkedFilesAndFolders) {
     put("elsewhere/in", "linked");
     put("up/a/seen", "text");
     put("up/a/.git/config", "text");
@@ -190,7 +190,7 @@ TEST_F(MountedTransfers, AFolderIsWhatItsPersonSees) {
 }
 
 // If the list didn't show these files, the user might delete their folder as uploaded.
-TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
+TEST_F(MountedTransfers, WhatCantBeUploadedStaysInTheListUntilItIsCleared) {
     put("up/a/seen", "text");
     const std::string odd = path("up/a/").toStdString() + '\xff';
     std::ofstream(odd) << "text";
@@ -240,7 +240,7 @@ TEST_F(MountedTransfers, AFileMayGoToBothDrivesAtOnce) {
     EXPECT_TRUE(eventually([&] { return service.tree().count("a") && drive.has("a"); }));
 }
 
-TEST_F(MountedTransfers, FoldersOfOneNameThatAreAskedForAtOnceStayApart) {
+TEST_F(MountedTransfers, FoldersOfOneNameThatAreRequestedAtOnceStayApart) {
     constexpr int Folders = 8;
     QDir().mkpath(path("down"));
     std::vector<std::future<int>> requests;
@@ -295,7 +295,7 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
 }
 
 // If no list showed the folders that can't be transferred, the user might delete their only copy.
-TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThem) {
+TEST_F(MountedTransfers, FoldersThatCantBeTransferredStayInTheListUntilTheyAreStopped) {
     put("up/a/b/file", "text");
     QDir().mkpath(path("up/a/empty"));
     uploadWhatGoes();
@@ -325,7 +325,7 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
 
 // A page reads its list when it gets a message. So after "pause all", a message has to come when all transfers have
 // stopped.
-TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) {
+TEST_F(MountedTransfers, ThePageIsToldOfAPauseAndMayPauseWhatComesAfterIt) {
     disk().h5SetCurrentUserId(user());
     service.slow(50'000);
     std::atomic<bool> isShownAsHeld{false};
@@ -595,7 +595,7 @@ TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up")); }));
 }
 
-TEST_F(MountedTransfers, WhatManyAskForAtOnceGoesUpOnce) {
+TEST_F(MountedTransfers, WhatManyAskForAtOnceIsUploadedOnce) {
     makeFolder(60);
     QFile::remove(path("up/a/loop"));
     for (const bool isKnown : {false, true}) {
@@ -610,7 +610,7 @@ TEST_F(MountedTransfers, WhatManyAskForAtOnceGoesUpOnce) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
-TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
+TEST_F(MountedTransfers, WhatIsRequestedAgainRightAfterAStopComes) {
     drive.put("big", QByteArray(2 << 20, 'x'));
     service.slow(1 << 20);
     for (int i = 0; i < 5; i++) {
@@ -628,7 +628,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
 }
 
 // Each new request continues the same tasks, and adds what has come into the folder since.
-TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
+TEST_F(MountedTransfers, WhatIsOnItsWayIsUploadedOnceHoweverOftenItIsRequested) {
     makeFolder(20);
     put("up/a/large", QByteArray(1 << 20, 'l'));  // keeps the folder's upload busy
     const QString file = put("up/single", QByteArray(1 << 20, 's'));
@@ -670,7 +670,7 @@ TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
 
 // The user removes finished files from the list, and requests their folder again while one file in it is paused. Files
 // that are still there unchanged mustn't be transferred again.
-TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
+TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsRequestedAgain) {
     for (const char* file : {"/one", "/in/two", "/in/held"}) {
         put(QString("up/a") + file, file);
         drive.put(QString("b") + file, file);
@@ -716,7 +716,7 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
 
 // Tiny files are uploaded in groups. A file that is sent waits for the rest of its group, and no worker notices if it
 // changes then.
-TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedForAgain) {
+TEST_F(MountedTransfers, AFileThatChangesWhileItEndsIsUploadedWhenItsFolderIsRequestedAgain) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
     constexpr int Files = 100;
@@ -798,7 +798,7 @@ TEST_F(MountedTransfers, AFolderStartsNothingThatIsPausedInAnotherRequest) {
     for (const int id : tasks().downloadList(user())) EXPECT_EQ(tasks().at(id)->status, STATUS_DOWN_PAUSE);
 }
 
-TEST_F(MountedTransfers, TheHostHearsOnceOfAFolderThatCantGoUp) {
+TEST_F(MountedTransfers, TheHostHearsOnceOfAFolderThatCantBeUploaded) {
     put("up/a/ /file", "text");
     std::atomic<int> notices{0};
     whenTold.set([&](int event, void*) { notices += event == EventTransferNotice; });
@@ -819,7 +819,7 @@ TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
 }
 
 // A host may call loadListData() again while its user's requests are carried out. This mustn't disturb them.
-TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
+TEST_F(MountedTransfers, AnotherLoginOfTheSameUserDisturbsNoRequest) {
     makeFolder(60);
     QFile::remove(path("up/a/loop"));
     QDir().mkpath(path("down"));
@@ -836,7 +836,7 @@ TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
 }
 
 // If a request returns 0, everything in it has to be transferred, even if the user logs out meanwhile.
-TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
+TEST_F(MountedTransfers, WhatWasRequestedRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
     // No file may be sent yet: after a logout, it takes seconds to find out what has arrived.
@@ -903,7 +903,7 @@ TEST_F(MountedTransfers, ALogoutInAHookOfARequestLeavesTheRestToTheNextLogin) {
 }
 
 // A hook tells the host that the login has expired. In this hook, the host logs out and in. The download has to go on.
-TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
+TEST_F(MountedTransfers, AFolderArrivesThoughTheUserLogsInAgainWhileItIsListed) {
     for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("down"));
     AccountManager& accounts = *AccountManager::instance();
@@ -990,7 +990,7 @@ TEST_F(HalfAddedFolder, BringsNothingTwiceAfterTheNextLogin) {
     EXPECT_EQ(all(Direction::Up).size(), 9);
 }
 
-TEST_F(HalfAddedFolder, BringsNothingTwiceThatAPersonHasClearedFromTheList) {
+TEST_F(HalfAddedFolder, BringsNothingTwiceThatTheUserHasClearedFromTheList) {
     prepare();
     stopListed(3);
     EXPECT_TRUE(rows(3).isEmpty());
@@ -1003,7 +1003,7 @@ TEST_F(HalfAddedFolder, BringsNothingTwiceThatAPersonHasClearedFromTheList) {
         EXPECT_TRUE(row->status == STATUS_UP_FINISH || row->status == STATUS_DOWN_FINISH) << "nobody needs it any more";
 }
 
-TEST_F(HalfAddedFolder, BringsNothingAfterALoginThatAPersonHasStopped) {
+TEST_F(HalfAddedFolder, BringsNothingAfterALoginThatTheUserHasStopped) {
     prepare();
     stopOne();
     EXPECT_EQ(disk().accountLoginOut(), 0);
@@ -1013,7 +1013,7 @@ TEST_F(HalfAddedFolder, BringsNothingAfterALoginThatAPersonHasStopped) {
     EXPECT_FALSE(QFile::exists(path("down/a/2")));
 }
 
-TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
+TEST_F(HalfAddedFolder, BringsStoppedFilesWhenItIsRequestedAgain) {
     prepare();
     stopOne();
     EXPECT_EQ(upload({path("up/a")}), 0);
@@ -1093,7 +1093,7 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
 
 // Lists of the mounted drive show paused files, but not their folder. So if the user starts one file, the others stay
 // paused.
-TEST_F(MountedTransfers, WhoStartsOneFileOfAPausedFolderGetsThatAlone) {
+TEST_F(MountedTransfers, AStartOfOneFileInAPausedFolderStartsNoOther) {
     constexpr int Files = 250;  // more than one page of a listing
     for (int i = 0; i < Files; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
     disk().h5SetCurrentUserId(user());
@@ -1123,7 +1123,7 @@ TEST_F(MountedTransfers, WhoStartsOneFileOfAPausedFolderGetsThatAlone) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
+TEST_F(MountedTransfers, AFolderThatIsPausedBeforeALogoutIsStillPausedAfterwards) {
     pauseAndLeaveDuringAListing();
     disk().loadListData();
     EXPECT_TRUE(eventually([] { return tasks().downloadList(user()).size() == 2; }));
@@ -1185,7 +1185,7 @@ TEST_F(MountedTransfers, FilesThatArePausedJustAsTheyGetTheirRowsStaySoAfterALog
     for (const QString& lsid : held) EXPECT_EQ(tasks().at(lsid)->status, STATUS_DOWN_PAUSE);
 }
 
-TEST_F(MountedTransfers, WhoStartsAllWhileTheRestOfAPausedFolderIsListedGetsAllOfIt) {
+TEST_F(MountedTransfers, AStartOfAllAlsoStartsWhatIsStillListedInAPausedFolder) {
     pauseAndLeaveDuringAListing();
     service.clearFaults();
     service.before({"/file/list"}, [] {
@@ -1239,7 +1239,7 @@ TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     EXPECT_LT(admitted, files.size());
 }
 
-TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
+TEST_F(MountedTransfers, AFileMayVanishWhileItIsRequested) {
     put("up/a", "text");
     const QByteArray name = path("up/a").toLocal8Bit(), other = path("up/b").toLocal8Bit();
     std::atomic<bool> isOver{false};
@@ -1256,7 +1256,7 @@ TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
     }));
 }
 
-TEST_F(MountedTransfers, AFoldersNewFilesGoUpWhenThereIsRoomForTheirTasks) {
+TEST_F(MountedTransfers, AFoldersNewFilesAreUploadedWhenThereIsRoomForTheirTasks) {
     put("up/a/ ", "text");  // can't go up, so the folder's task doesn't end
     const auto hasTheRestEnded = [] {
         const auto isUnfinished = [](const auto& task) {
@@ -1301,7 +1301,7 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a/b")); }));
 }
 
-TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) {
+TEST_F(MountedTransfers, APageReloadsItsFolderWhenTheServiceListsTheNewFiles) {
     disk().h5SetCurrentUserId(user());
     std::mutex mutex;
     QStringList changed;  // may contain the drive's root because of an earlier test
@@ -1461,7 +1461,7 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
 
 // A failed logout has halted all transfers. Then a caller asks whether a file is being uploaded. The answer is yes, so
 // the upload has to go on.
-TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
+TEST_F(MountedTransfers, WhatIsRequestedAgainGoesOnAfterALogoutThatWasGivenUp) {
     service.slow(2000);
     const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),
                   own = put("own.txt", QByteArray(1 << 20, 'o'));
@@ -1489,7 +1489,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
 
 // An office program saves a file again while it is being uploaded. The host only asks whether there is an upload. So
 // the new content has to follow by itself.
-TEST_F(MountedTransfers, WhatIsSavedAndAskedForWhileItGoesUpFollows) {
+TEST_F(MountedTransfers, WhatIsSavedAndRequestedWhileItIsUploadedFollows) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"/file/create", "a.doc", "a.doc"}, {"", "b.doc", "b.doc"}, {"/file/complete", "c.doc", "c(1).doc"}};
     for (const auto& [request, name, arrived] : cases) {

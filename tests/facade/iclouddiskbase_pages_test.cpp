@@ -125,7 +125,7 @@ TEST_F(PageRequests, AnAnswerThatComesAfterTheNextLoginShowsNothing) {
 
 // The safe box is listed by cursors: each page tells where the next one begins. The library must keep them, so that it
 // needn't begin at page 1 each time.
-TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
+TEST_F(PageRequests, TurningThePagesRequestsNoMoreThanIsShown) {
     const auto add = [this](int number) { service.safeBox().put(QString("file%1").arg(number), "text"); };
     CloudDiskPDSManager::instance()->setLatestSboxSession(service.openSafeBox());
     for (int i = 0; i < 250; i++) add(i);

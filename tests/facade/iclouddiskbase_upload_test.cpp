@@ -15,7 +15,7 @@ protected:
     FakeDisk transfers;
 };
 
-TEST_F(UploadEntry, AFileGoesUp) {
+TEST_F(UploadEntry, AFileIsUploaded) {
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
     EXPECT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_FINISH; }));
@@ -58,14 +58,14 @@ TEST_F(UploadEntry, AFolderIsntDoneWithoutWhatItsScanCouldntRead) {
     EXPECT_TRUE(transfers.done().contains("two.txt"));
 }
 
-TEST_F(UploadEntry, WhatCantBeReadIsToldAndStandsAsFailed) {
-    transfers.hold();  // a.txt must not end before the results are compared
+TEST_F(UploadEntry, WhatCantBeReadIsToldAndIsListedAsFailed) {
+    transfers.block();  // a.txt must not end before the results are compared
     QVector<QString> paths{path("missing"), put("a.txt", "text")};
     EXPECT_EQ(uploadAll(paths), 0);
     EXPECT_EQ(names(), (QStringList{"a.txt", "missing"}));
     const QVector<QPair<QString, qint64>> missing{{path("missing"), 300000008}};
     EXPECT_EQ(results(), missing);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_EQ(uploadAll({path("missing")}), 300000008);
     ASSERT_EQ(names().size(), 2) << "one task, however often it is asked for";
     const auto hasFailed = [] {
@@ -83,7 +83,7 @@ TEST_F(UploadEntry, WhatCantBeReadIsToldAndStandsAsFailed) {
 }
 
 TEST_F(UploadEntry, ARequestsNumberIsKnownUntilItHasMadeItsTasks) {
-    transfers.hold();
+    transfers.block();
     bool isKnown = false;
     whenAResultComes = [&] { isKnown = cache().hasUploadTaskSeqNo(); };
     for (const QVector<QString>& paths : {QVector<QString>{path("missing")}, {path("missing"), put("a.txt", "text")}}) {
@@ -96,7 +96,7 @@ TEST_F(UploadEntry, ARequestsNumberIsKnownUntilItHasMadeItsTasks) {
 }
 
 TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
-    transfers.hold();
+    transfers.block();
     const QString file = put("a.txt", "text"), other = put("elsewhere/a.txt", "other");
     ASSERT_EQ(uploadAll({file}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
@@ -104,7 +104,7 @@ TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
     EXPECT_EQ(names().size(), 1);
     EXPECT_EQ(uploadAll({other}), 0);  // another file of the same name
     EXPECT_EQ(names().size(), 2);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] {
         return filtered(cache().book().all(), [](const auto& task) { return task->status != STATUS_UP_FINISH; })
             .isEmpty();
@@ -114,8 +114,8 @@ TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
 }
 
 // The second request also uploads files that have come into the folder since, and a file that was stopped.
-TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
-    transfers.hold();
+TEST_F(UploadEntry, AFolderThatIsRequestedAgainIsLookedThroughOnceMore) {
+    transfers.block();
     const auto isScanned = [&](int tasks) {
         const auto roots = cache().book().listed(Direction::Up);
         return roots.size() == 1 && roots.first()->scanFinished == SCAN_COMPLETE &&
@@ -130,7 +130,7 @@ TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
     QFile::remove(path("a/c"));
     put("a/c/4", "a folder now");
     EXPECT_EQ(uploadAll({path("a")}), 0);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] {
         const QStringList done = transfers.done();
         return done.contains("1") && done.contains("2") && done.contains("3") && done.contains("4");
@@ -139,13 +139,13 @@ TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
     EXPECT_TRUE(eventually([&] { return cache().book().listed(Direction::Up).first()->status == STATUS_UP_FINISH; }));
 }
 
-TEST_F(UploadEntry, WhoeverAsksForAFileOnItsWayHearsOfItsEnd) {
-    transfers.hold();
+TEST_F(UploadEntry, ASecondRequestForAFileIsToldOfItsEnd) {
+    transfers.block();
     const QString file = put("a.txt", "text");
     ASSERT_EQ(uploadAll({file}, 0), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     EXPECT_EQ(uploadAll({file}, 1), 0);
-    transfers.letGo();
+    transfers.unblock();
     EXPECT_TRUE(eventually([&] { return results() == QVector<QPair<QString, qint64>>{{file, 0}}; }));
 }
 
@@ -168,7 +168,7 @@ TEST_F(UploadEntry, WhatFindsNoRoomForItsRowIsNoTask) {
 // The root folders of the personal disk, the safe box and a family have the same id. The file must still get a task for
 // each of them.
 TEST_F(UploadEntry, AFileMayGoIntoSeveralSpacesAtOnce) {
-    transfers.hold();
+    transfers.block();
     QVector<QString> file{put("a.txt", "text")}, results;
     ASSERT_EQ(uploadAll(file), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
@@ -195,14 +195,14 @@ TEST_F(UploadEntry, TooManyFilesAreRefusedBeforeAnyTaskIsMade) {
     EXPECT_TRUE(disk().checkLimit(put("one", "1"), count, 50001));  // adds to the count of the call before
 }
 
-TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
+TEST_F(UploadEntry, AGroupIsToldOfARequestByOnePost) {
     const QString group = (service.group("Hikers"), service.groupId("Hikers"));
     const auto uploadToGroup = [&](QVector<QString> paths, int notifyFlag = 0) {
         QVector<QString> results;
         return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, notifyFlag,
                                  {}, "look", 0, {});
     };
-    transfers.hold();
+    transfers.block();
     ASSERT_EQ(uploadToGroup({put("a.txt", "1"), put("b.txt", "2")}), 0);
     const auto tasks = cache().book().all();
     ASSERT_EQ(tasks.size(), 2);
@@ -219,7 +219,7 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
     whenAResultComes = [] { disk().stopAll(1, {}); };
     EXPECT_EQ(uploadToGroup({path("missing"), path("c.txt")}, 1), task::StopRequested);
     EXPECT_EQ(service.requests("publishLocalDynamic"), 0) << "nothing of it will come";
-    transfers.letGo();
+    transfers.unblock();
 }
 
 TEST_F(UploadEntry, RequestThatCanNotGoWellIsRefused) {

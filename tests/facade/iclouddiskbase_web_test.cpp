@@ -81,7 +81,7 @@ TEST_F(WebPages, OpenSignedIn) {
 }
 
 // The library uses the login of the account that the page names, even if no tasks or another account's are loaded.
-TEST_F(WebPages, OpenWithTheLoginOfWhomThePageNames) {
+TEST_F(WebPages, OpenWithTheLoginOfTheAccountThatThePageNames) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
     const int first = user();
@@ -113,7 +113,7 @@ TEST_F(WebPages, TellThatTheLoginHasEnded) {
     EXPECT_TRUE(opened.isEmpty());
 }
 
-TEST_F(WebPages, OfSomebodyWhoHasLeftDontOpen) {
+TEST_F(WebPages, OfAnAccountThatHasLoggedOutDontOpen) {
     auto job = std::make_shared<int>();
     const std::weak_ptr<int> isUnderWay = job;
     pages::jumpTo({[job](QString& url) {

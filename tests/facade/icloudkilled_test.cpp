@@ -173,7 +173,7 @@ TEST_F(KilledClassic, FilesStillComeWhenTheDisksFacadeHasEnded) {
 }
 
 // At the kill, some files have arrived, others have an address for their bytes or have only been announced.
-TEST_F(KilledClassic, EachSmallFileGoesUpOnceHoweverFarItHadCome) {
+TEST_F(KilledClassic, EachSmallFileIsUploadedOnceHoweverFarItHadCome) {
     for (const int request : {30, 110}) {
         const QString folder = QString("up/%1").arg(request);
         for (int i = 0; i < 150; ++i) put(QString("%1/f%2").arg(folder).arg(i), QByteArray::number(1000 * request + i));

@@ -135,7 +135,7 @@ protected:
     }
 };
 
-TEST_F(LastClicks, ForAllHoldAtTheNextStart) {
+TEST_F(LastClicks, ForAllTasksCountAtTheNextStart) {
     constexpr int Size = 1'000'000;
     service.drive().put("down", Size);
     service.mounted().put("down", Size);

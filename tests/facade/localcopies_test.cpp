@@ -18,9 +18,9 @@
 
 namespace {
 
-enum Way { OfDisk, OfMountedDrive, OfClassicTree };
+enum DriveKind { OfDisk, OfMountedDrive, OfClassicTree };
 
-class LocalCopies : public FacadeTest, public testing::WithParamInterface<Way> {
+class LocalCopies : public FacadeTest, public testing::WithParamInterface<DriveKind> {
 protected:
     LocalCopies() : drive(GetParam() == OfMountedDrive ? service.mounted() : service.drive()) {
         QDir().mkpath(path("down"));
@@ -137,7 +137,7 @@ class FoldersOnTheirWay : public LocalCopies {};  // without the classic tree, w
 
 }  // namespace
 
-TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
+TEST_P(LocalCopies, AnOpenedFileIsUpToDateAndKeepsWhatTheUserHasWritten) {
     using Seen = QVector<QByteArray>;
     drive.put("x/f.txt", "of x, 1");
     drive.put("y/f.txt", "of y, 1");
@@ -188,7 +188,7 @@ TEST_P(LocalCopies, WhatAnotherAccountHasDownloadedIsNotTakenForAnEditedFile) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-TEST_P(LocalCopies, WhatAPersonHasWrittenIsOpenedHoweverMuchHasComeSince) {
+TEST_P(LocalCopies, WhatTheUserHasWrittenIsOpenedHoweverMuchHasArrivedSince) {
     drive.put("f.txt", "of the service");
     open("f.txt");
     put("down/f.txt", "mine");
@@ -197,7 +197,7 @@ TEST_P(LocalCopies, WhatAPersonHasWrittenIsOpenedHoweverMuchHasComeSince) {
     EXPECT_EQ(open("f.txt"), QVector<QByteArray>{"mine"});
 }
 
-TEST_P(LocalCopies, ADownloadReplacesWhatWasThereWhenItWasAskedFor) {
+TEST_P(LocalCopies, ADownloadReplacesWhatWasThereWhenItWasRequested) {
     drive.put("x/f.txt", "of x");
     drive.put("y/f.txt", "of y");
     download("x/f.txt");
@@ -230,7 +230,7 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
     EXPECT_EQ(localTree(path("down")).size(), 3u);
 }
 
-TEST_P(LocalCopies, NothingReplacesAFileThatIsStillToGoUp) {
+TEST_P(LocalCopies, NothingReplacesAFileThatIsStillToBeUploaded) {
     drive.put("x/f.txt", "of the service");
     const QVector<QString> files{put("down/f.txt", "mine")};
     QVector<QString> results;
@@ -273,7 +273,7 @@ TEST_P(LocalCopies, NamesThatDifferInTheCaseOfLettersTakeNothingFromEachOther) {
     EXPECT_EQ(found, (QSet<QByteArray>{"of x", "of y"}));
 }
 
-TEST_P(LocalCopies, WhoeverAsksOnceMoreGetsWhatIsThereByNow) {
+TEST_P(LocalCopies, ASecondRequestBringsTheNewestContent) {
     const QStringList names{"f.txt", "x/f.txt"};
     for (const QString& name : names) drive.put(name, "old");
     service.slow(1, {"/download", {}, 1, Requests::Always});
@@ -288,7 +288,7 @@ TEST_P(LocalCopies, WhoeverAsksOnceMoreGetsWhatIsThereByNow) {
 }
 
 // What hasn't changed at the service isn't downloaded again, and what the user has written stays.
-TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
+TEST_P(FoldersOnTheirWay, BringWhatIsThereNowWhenTheyAreRequestedAgain) {
     const QStringList small{"a/same", "a/changed", "a/edited", "a/b/gone"};
     for (const QString& name : small) drive.put(name, "old");
     for (const char* name : {"a/large", "a/stopped", "a/unwanted/file"}) drive.put(name, QByteArray(4 << 20, 'x'));
@@ -323,7 +323,7 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
 
 // A file that the user has edited in the downloaded folder counts as downloaded. But if another folder has taken the
 // place of this one, the file is downloaded again.
-TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
+TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasArrived) {
     drive.put("a/b/f", "of the service");
     drive.put("a/large", QByteArray(4 << 20, 'x'));
     service.slow(1 << 20);
@@ -407,7 +407,7 @@ TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
 
 // The file "late" is so large that the folder isn't finished during the test. So each request continues the same
 // download, and makes no new folder.
-TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
+TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfTheUserAndRenewsWhatIsOurs) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
     const auto comes = [&](const QMap<QString, QByteArray>& wanted) -> testing::AssertionResult {
@@ -443,7 +443,7 @@ TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhat
 }
 
 // A stopped download still has the partial file locked. The new one must wait, instead of failing after a few tries.
-TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
+TEST_P(LocalCopies, AFileThatIsRequestedAgainWaitsForTheStoppedOne) {
     const QByteArray content(3 << 20, 'x');
     drive.put("film", content);
     CloudFile file;
@@ -464,7 +464,7 @@ TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
 }
 
 // The folder may be on a USB stick that was pulled out. In a new folder of its name, nobody would find the files.
-TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
+TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAgain) {
     drive.put("a/b/f.txt", "text");
     drive.put("f.txt", "text");
     service.slow(1, {"/download", {}, 1, Requests::Always});
@@ -513,7 +513,7 @@ TEST_P(LocalCopies, TwoPagesThatAskAtTheSameMomentGetOneFile) {
 
 // The file changes at the service and is requested again while its first download is ending. The new content must still
 // arrive.
-TEST_P(LocalCopies, WhoeverAsksAgainAtTheLastMomentGetsWhatIsThereByNow) {
+TEST_P(LocalCopies, ASecondRequestAtTheLastMomentBringsTheNewestContent) {
     for (int round = 0; round < 20; round++) {
         const QByteArray number = QByteArray::number(round + 100);
         drive.put("f.txt", "old " + number);

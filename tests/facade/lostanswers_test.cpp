@@ -1,5 +1,5 @@
 // The service carries out an upload's requests, but the answers get lost. Before the next try, files may change here
-// and at the service. Road tells where the upload goes and by which API.
+// and at the service. Target tells where the upload goes and by which API.
 #include <unistd.h>
 
 #include <QProcess>
@@ -18,7 +18,7 @@
 
 namespace {
 
-enum class Road { Personal, SafeBox, NewFamily, NewGroup, OldFamily, OldGroup, Mounted, ClassicTree };
+enum class Target { Personal, SafeBox, NewFamily, NewGroup, OldFamily, OldGroup, Mounted, ClassicTree };
 
 struct Meanwhile {
     const char* what;
@@ -27,60 +27,60 @@ struct Meanwhile {
     bool isEdited = false;         // the local file changes
 };
 
-class LostAnswers : public FacadeTest, public ::testing::WithParamInterface<Road> {
+class LostAnswers : public FacadeTest, public ::testing::WithParamInterface<Target> {
 protected:
     LostAnswers() : space(makeSpace()) {
         constexpr char Other[] = "13900005678";
         service.addAccount(Other, Cloud::Password);
         service.drive(Other).put("known", "known");  // so the service needs no bytes of this content
-        if (GetParam() != Road::ClassicTree) return;
+        if (GetParam() != Target::ClassicTree) return;
         MailAccount::remember(user(), Cloud::Account);
         ICloud::h5SetCurrentUserId(user());
         account = user();
         EXPECT_EQ(ICloud::instance()->onH5MailAccIdToCloudAccId(account), 0);
     }
     void TearDown() override {
-        if (GetParam() == Road::ClassicTree) {
+        if (GetParam() == Target::ClassicTree) {
             endClassicTree();
             CloudDb::destroy();
         }
         FacadeTest::TearDown();
     }
 
-    bool isShared() const { return GetParam() >= Road::NewFamily && GetParam() <= Road::OldGroup; }
-    bool isFamily() const { return GetParam() == Road::NewFamily || GetParam() == Road::OldFamily; }
+    bool isShared() const { return GetParam() >= Target::NewFamily && GetParam() <= Target::OldGroup; }
+    bool isFamily() const { return GetParam() == Target::NewFamily || GetParam() == Target::OldFamily; }
     Drive makeSpace() {
         switch (GetParam()) {
-            case Road::SafeBox: return service.safeBox();
-            case Road::Mounted: return service.mounted();
-            case Road::Personal:
-            case Road::ClassicTree: return service.drive();
+            case Target::SafeBox: return service.safeBox();
+            case Target::Mounted: return service.mounted();
+            case Target::Personal:
+            case Target::ClassicTree: return service.drive();
             default: break;
         }
         const Drive drive = isFamily() ? service.family("Home") : service.group("Hikers");
         id = isFamily() ? service.familyId("Home") : service.groupId("Hikers");
-        service.setPlatform(id, GetParam() == Road::NewFamily || GetParam() == Road::NewGroup);
+        service.setPlatform(id, GetParam() == Target::NewFamily || GetParam() == Target::NewGroup);
         return drive;
     }
     TaskStore& tasks() {
-        if (GetParam() == Road::Mounted) return *CloudMountCache::instance();
-        if (GetParam() == Road::ClassicTree) return CloudCache::instance()->entries();
+        if (GetParam() == Target::Mounted) return *CloudMountCache::instance();
+        if (GetParam() == Target::ClassicTree) return CloudCache::instance()->entries();
         return cache();
     }
 
     int upload(const QString& name) {
         QVector<QString> paths{path(name)}, results;
-        const QString top = GetParam() == Road::NewFamily ? id
-                            : isShared() && !isFamily()   ? QString("/")
-                                                          : QString(Root);
-        if (GetParam() == Road::ClassicTree)
+        const QString top = GetParam() == Target::NewFamily ? id
+                            : isShared() && !isFamily()     ? QString("/")
+                                                            : QString(Root);
+        if (GetParam() == Target::ClassicTree)
             return ICloud::instance()->h5UploadEx(top, account, paths, PersonalSpace, 0, {}, {}, 0, name);
-        if (GetParam() == Road::Mounted)
+        if (GetParam() == Target::Mounted)
             return disk().h5MountUploadEx(top, user(), paths, results, MountedPds, 0, {}, {}, 0, name, {}, {});
-        const int type = GetParam() == Road::SafeBox ? SafeBoxSpace
-                         : !isShared()               ? PersonalSpace
-                         : isFamily()                ? FamilySpace
-                                                     : GroupSpace;
+        const int type = GetParam() == Target::SafeBox ? SafeBoxSpace
+                         : !isShared()                 ? PersonalSpace
+                         : isFamily()                  ? FamilySpace
+                                                       : GroupSpace;
         const QString session = type == SafeBoxSpace ? service.openSafeBox() : QString();
         return disk().h5UploadEx(top, user(), paths, results, type, 0, {}, id, 0, name, {}, session, 1, {}, {}, 0, "/");
     }
@@ -112,7 +112,7 @@ protected:
     // Returns whether everything has ended. Starts what is paused or has failed, as an impatient user does.
     bool haveAllEnded() {
         // Looks at the scans first: when they have ended, everything that they have found has its task.
-        bool isOver = GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0;
+        bool isOver = GetParam() != Target::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0;
         for (const CloudFileBasePtr& task : tasks().book().all()) isOver &= task::isOver(task->status);
         startHeld();
         return isOver;
@@ -125,9 +125,9 @@ protected:
             ids << task->id;
             lsids << task->getlsid();
         }
-        if (GetParam() == Road::ClassicTree)
+        if (GetParam() == Target::ClassicTree)
             ICloud::instance()->stop(ids);
-        else if (GetParam() == Road::Mounted)
+        else if (GetParam() == Target::Mounted)
             disk().stop(ids, 1, true);
         else
             disk().stop(lsids, 1, false);
@@ -150,7 +150,7 @@ protected:
 
 // The file is requested again during its upload, in one case after the user has saved it again. It must arrive as it is
 // then, without a third request.
-TEST_P(LostAnswers, AFileThatIsAskedForAgainWhileItGoesUpArrivesAsItIsByThen) {
+TEST_P(LostAnswers, AFileThatIsRequestedAgainWhileItIsUploadedArrivesAsItIsByThen) {
     for (const bool isSaved : {false, true}) {
         SCOPED_TRACE(isSaved);
         const QString name = isSaved ? "saved.txt" : "same.txt";
@@ -206,8 +206,8 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
         for (const auto& [there, content] : mine) all += there + " = " + content + "; ";
         // On the mounted drive and by the classic API, an edited file doesn't replace its older version, but becomes a
         // second file. The mounted drive also stores a file again that it had already.
-        const bool isReplaced = GetParam() <= Road::NewGroup;
-        const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Road::Mounted;
+        const bool isReplaced = GetParam() <= Target::NewGroup;
+        const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Target::Mounted;
         EXPECT_EQ(mine.size(), (isKnown ? 0u : 1u) + (each.isEdited && (isKnown || !isReplaced))) << all;
         EXPECT_GE(count(local), 1) << all;
     }
@@ -330,7 +330,7 @@ TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
 
 // After a failed upload, the user copies the home folder to a new disk and edits the file there. The next try must
 // upload the edited file.
-TEST_P(LostAnswers, AFileThatIsEditedAfterItsMoveToANewDiskGoesUp) {
+TEST_P(LostAnswers, AFileThatIsEditedAfterItsMoveToANewDiskIsUploaded) {
     put("home/film", "as it was");
     service.fail(503, {"/upload/", {}, 1, Requests::Always});
     ASSERT_EQ(upload("home/film"), 0);
@@ -346,7 +346,7 @@ TEST_P(LostAnswers, AFileThatIsEditedAfterItsMoveToANewDiskGoesUp) {
     EXPECT_EQ(count(path("home/film")), 1);
 }
 
-TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
+TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleIsUploadedWhole) {
     for (int i = 0; i < 10; i++) put(QString("up/a/b/%1").arg(i), QByteArray(i ? 300000 : 6 << 20, char('a' + i)));
     QDir().mkpath(path("up/a/c/empty"));
     service.slow(1 << 20);
@@ -361,7 +361,7 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
 // For a moment, the service says by mistake that the folder doesn't exist. The library must not upload all its files
 // again. Otherwise a file would come back that somebody has deleted at the service.
 TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
-    if (GetParam() != Road::ClassicTree) GTEST_SKIP() << "elsewhere nothing is sent again";
+    if (GetParam() != Target::ClassicTree) GTEST_SKIP() << "elsewhere nothing is sent again";
     for (const char* name : {"1", "2", "3"}) put(QString("up/a/") + name, name);
     service.fail(503, {"IUploadAndDownload", {}, 3, Requests::Always});
     ASSERT_EQ(upload("up/a"), 0);
@@ -377,13 +377,13 @@ TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
 
 // The user stops an upload at its end and requests the file again. Only then does the service store the stopped upload.
 // There must still be only one file in the end.
-TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
+TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndRequestedAgainComesOnce) {
     const struct {
         QString name, request;
         bool isPaused = false;  // the second upload is paused and started again
     } cases[] = {{"sent", "/upload/"}, {"complete", "omplete"}, {"paused", "omplete", true}};
     for (const auto& [name, request, isPaused] : cases) {
-        if (request == "omplete" && (GetParam() >= Road::OldFamily && GetParam() != Road::Mounted)) continue;
+        if (request == "omplete" && (GetParam() >= Target::OldFamily && GetParam() != Target::Mounted)) continue;
         SCOPED_TRACE(name.toStdString());
         put(name, QByteArray(700000, 'x') + name.toUtf8());
         std::atomic<bool> hasCome{false}, mayGoOn{false};
@@ -414,7 +414,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
 
 // The service has stored the file in spite of the stop. Later somebody renames or deletes it there. If the user
 // requests the file again, it must be uploaded again.
-TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
+TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {
     for (const bool isMoved : {true, false}) {
         SCOPED_TRACE(isMoved);
         const QString name = isMoved ? "moved.bin" : "removed.bin";
@@ -443,8 +443,9 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
 
 // The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there, or
 // edits it. Only a deleted file may be uploaded again.
-TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
-    if (GetParam() < Road::OldFamily || GetParam() == Road::Mounted) GTEST_SKIP() << "there a file ends with a request";
+TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownIsUploadedAgain) {
+    if (GetParam() < Target::OldFamily || GetParam() == Target::Mounted)
+        GTEST_SKIP() << "there a file ends with a request";
     SocketExchange::setTiming({60000, 1});
     for (const bool isDeleted : {true, false}) {
         SCOPED_TRACE(isDeleted);
@@ -473,7 +474,7 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
     SocketExchange::setTiming({});
 }
 
-TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
+TEST_P(LostAnswers, AFolderThatManyRequestAtTheSameMomentIsUploadedOnce) {
     for (int i = 0; i < 20; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), "text");
     std::atomic<bool> haveAllAsked{false};  // the upload can't end before this is true
     service.before({"/upload/"}, [&] { eventually([&] { return haveAllAsked.load(); }); });
@@ -487,8 +488,8 @@ TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
 
 // The user pauses the folder's upload and requests the folder again, before the worker has let go of the file. The
 // folder must still be uploaded.
-TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
-    if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
+TEST_P(LostAnswers, AFolderThatIsRequestedRightAfterItsPauseIsUploaded) {
+    if (GetParam() == Target::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
     put("up/a/file", "text");
     std::atomic<bool> isAskedAgain{false};  // the upload can't end before this is true
     service.before({"/upload/"}, [&] { eventually([&] { return isAskedAgain.load(); }); });
@@ -502,7 +503,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
 
 // Writing to an encrypted container changes its ctime, but not its size or mtime. A backup that makes a hard link
 // changes the ctime, too. The service must get the written file again, but no second copy of the linked one.
-TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
+TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsIsUploadedIfItWasWritten) {
     const QStringList names{"a/written", "a/linked"};
     for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());
     put("a/large", QByteArray(4 << 20, 'x'));
@@ -525,9 +526,9 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
 
 // The service has all bytes, but the upload hasn't ended yet. Now the user edits the file and requests it again. The
 // new content must be uploaded, too.
-TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsAskedForAgain) {
+TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndIsUploadedWhenItIsRequestedAgain) {
     const auto isToldEarly = std::make_shared<std::atomic<bool>>(false);
-    if (GetParam() == Road::OldFamily || GetParam() == Road::OldGroup)
+    if (GetParam() == Target::OldFamily || GetParam() == Target::OldGroup)
         whenAResultComes = [this, isToldEarly] {
             const auto [told, code] = results().last();
             if (told == path("file") && code == 0 && count(told) == 0) *isToldEarly = true;
@@ -556,7 +557,7 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsA
 
 // The new content isn't hashed yet, so the paused task still has the digest of the old one. The next start must not
 // rely on it.
-TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow) {
+TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedIsUploadedAsItIsNow) {
     constexpr int Size = 20 << 20;
     put("a/other", QByteArray(Size, 'o'));  // keeps the folder's upload busy
     putWithOldDate("a/file", QByteArray(Size, 'a'));
@@ -580,7 +581,7 @@ TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow)
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path("a/file")) == 1; }));
 }
 
-TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
+TEST_P(LostAnswers, AFolderThatIsRequestedAgainBringsWhatIsThereNow) {
     const QStringList small{"a/same", "a/edited", "a/b/same"};
     for (const QString& name : small) put(name, name.toUtf8());
     put("a/large", QByteArray(4 << 20, 'x'));
@@ -593,16 +594,16 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     ASSERT_TRUE(eventually([&] { return std::all_of(small.begin(), small.end(), hasArrived); }));
     for (const CloudFileBasePtr& task : tasks().book().all()) {
         const QString name = task->getname();
-        if (GetParam() == Road::ClassicTree || (name != "unwanted" && name != "stopped")) continue;
+        if (GetParam() == Target::ClassicTree || (name != "unwanted" && name != "stopped")) continue;
         // The mounted drive's lists don't show this folder, so a user can't stop it.
-        if (GetParam() == Road::Mounted && task->nodeType == NodeFolder) continue;
-        if (GetParam() == Road::Mounted)
+        if (GetParam() == Target::Mounted && task->nodeType == NodeFolder) continue;
+        if (GetParam() == Target::Mounted)
             disk().stop(QVector<int>{task->id}, 1, true);
         else
             disk().stop(QVector<QString>{task->getlsid()}, 1, false);
         ASSERT_TRUE(tasks().book().awaitRun(task->getlsid(), std::chrono::seconds(30)));
     }
-    if (GetParam() != Road::ClassicTree && !space.has("a/turned")) {
+    if (GetParam() != Target::ClassicTree && !space.has("a/turned")) {
         QFile::remove(path("a/turned"));
         put("a/turned/file", "a folder now");
     }
@@ -681,13 +682,13 @@ TEST_P(Renewals, EachDayLeaveNoNewCopies) {
         EXPECT_EQ(space.read(day ? "up/theirs(1)" : "up/theirs"), "theirs" + today);
     }
     EXPECT_EQ(space.read("up/theirs"), "edited by a relative");
-    EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Road::Personal));
+    EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Target::Personal));
 }
 
 // To find a file of a family or group, the library lists its folder, which takes several requests. It must not do that
 // for each file.
 TEST_P(Renewals, OfManyFilesDontEachListAll) {
-    if (GetParam() <= Road::SafeBox) GTEST_SKIP() << "a file is asked for by its id";
+    if (GetParam() <= Target::SafeBox) GTEST_SKIP() << "a file is asked for by its id";
     constexpr int Files = 300, Looks = 2 * Files;
     put("up/what?", "text");
     for (const QByteArray day : {"first ", "second ", "third "}) {
@@ -842,7 +843,7 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
 
 // If the service is unavailable, the folder's scan must fail, instead of thousands of files one by one. Another upload
 // is running, but still waits for an address. So it doesn't prove that the service can be reached.
-TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
+TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToBeUploaded) {
     put("up/what?", "text");
     put("up/first", "has arrived");
     ASSERT_EQ(upload("up"), 0);
@@ -868,7 +869,7 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
 // While the user is logged out, somebody moves the folder at the service. After the login, the unfinished upload goes
 // on and must put the file into the moved folder.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
-    if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
+    if (GetParam() == Target::SafeBox) GTEST_SKIP() << "it is closed after a logout";
     put("up/small", "small");
     put("up/large", QByteArray(12 << 20, 'l'));
     service.slow(2 << 20);
@@ -904,7 +905,7 @@ TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
 
 // Somebody edits the file at the service while its upload runs, or right after it. The user's newer version must not
 // replace theirs.
-TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
+TEST_P(Renewals, LeaveWhatAnotherDeviceHasSavedMeanwhile) {
     put("up/what?", "text");
     const struct {
         const char* name;
@@ -953,7 +954,7 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
 // Before the library completes several uploads that replace files, it asks for the digests of these files. The answer
 // lacks them, and somebody has edited the files. So nothing may be replaced.
 TEST_P(Renewals, ReplaceNothingWithoutADigest) {
-    if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
+    if (GetParam() > Target::SafeBox) GTEST_SKIP() << "nothing is asked for many";
     put("up/what?", "text");
     const QStringList names{"up/1", "up/2", "up/3"};
     const auto save = [&](const QByteArray& text) {
@@ -987,7 +988,7 @@ TEST_P(Renewals, ReplaceNothingWithoutADigest) {
 // Before the library completes uploads that replace files, it checks that nobody has edited these files. The user stops
 // the uploads during this check. So nothing may be replaced.
 TEST_P(Renewals, ReplaceNothingWhenTheyAreStoppedInTime) {
-    if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
+    if (GetParam() > Target::SafeBox) GTEST_SKIP() << "nothing is asked for many";
     put("up/what?", "text");
     const QStringList names{"up/1", "up/2", "up/3"};
     for (const QString& name : names) put(name, "first");
@@ -1014,9 +1015,9 @@ TEST_P(Renewals, ReplaceNothingWhenTheyAreStoppedInTime) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, Renewals,
-                         ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup));
+                         ::testing::Values(Target::Personal, Target::SafeBox, Target::NewFamily, Target::NewGroup));
 INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,
-                         ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup,
-                                           Road::OldFamily, Road::OldGroup, Road::Mounted, Road::ClassicTree));
+                         ::testing::Values(Target::Personal, Target::SafeBox, Target::NewFamily, Target::NewGroup,
+                                           Target::OldFamily, Target::OldGroup, Target::Mounted, Target::ClassicTree));
 
 }  // namespace

@@ -58,7 +58,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
 
 // What a request adds after "pause all" must be paused. It must not go on, nor wait for ever while "start all" and
 // "pause all" are both grey.
-TEST_F(Pages, ShowAsPausedWhatARequestWasStillAskingForAtThatClick) {
+TEST_F(Pages, ShowAsPausedWhatARequestWasStillRequestingAtThatClick) {
     service.put("a/f", "text");
     CloudH5DownloadRequest folder;
     folder.sid = service.drive().id("a");
@@ -128,7 +128,7 @@ TEST_F(Pages, ShowWhatBothDrivesHaveFinishedByItsTime) {
     EXPECT_EQ(all, "012345");
 }
 
-TEST_F(Pages, SayThatOnlyPartOfAGivenUpFolderWentUp) {
+TEST_F(Pages, SayThatOnlyPartOfAGivenUpFolderWasUploaded) {
     FakeDisk transfers;
     transfers.answer("bad.txt", 1909011543);
     put("folder/good.txt", "text");
@@ -150,7 +150,7 @@ TEST_F(Pages, ShowAFolderAsFailedOfWhichOnlyAFolderIsMissing) {
     EXPECT_EQ(row(page(1), "folder")["errorStr"], "Only part of the folder was transferred.");
 }
 
-TEST_F(Pages, HearOfCountsAndChangedListings) {
+TEST_F(Pages, AreToldOfCountsAndChangedListings) {
     uploadAll({put("a.txt", "a")});
     ASSERT_TRUE(eventually([&] {
         bool counts = false, listing = false;
@@ -170,7 +170,7 @@ TEST_F(Pages, HearOfCountsAndChangedListings) {
 
 TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {
     FakeDisk transfers;
-    transfers.hold();
+    transfers.block();
     SettingsSingleton::instance()->setValue("DEBUGSPEEDSTATISTICS", 1);
     SettingsSingleton::instance()->setValue("UPLOADSLICESIZE", 8 << 20);
     uploadAll({put("a.txt", QByteArray(1 << 20, 'x'))});
@@ -188,5 +188,5 @@ TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {
     ASSERT_EQ(lines.size(), 1);
     EXPECT_TRUE(lines[0].contains("; mean: 2.5 Config: UPLOAD SLICE SIZE: 8M; UPLOAD SLICE THREAD: 3"))
         << lines[0].toStdString();
-    transfers.letGo();
+    transfers.unblock();
 }

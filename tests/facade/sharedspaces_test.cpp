@@ -107,7 +107,7 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
 }
 
 // During the listing the host logs another user in. The folder must still be listed with the login of the first user.
-TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
+TEST_P(ClassicSpaces, AreListedWithTheLoginOfTheirRequest) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
     for (int i = 0; i < 5; i++) space().put(QString("a/%1/f").arg(i), "text");
@@ -120,7 +120,7 @@ TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
 }
 
 // The service finds a family's photos and music only if the request names their kind.
-TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
+TEST_F(FacadeTest, AFamilysAlbumsAndMusicAreDownloadedAlsoAfterARestart) {
     service.family("Home");
     const QString family = service.familyId("Home"), music = family + "FamilyMusicId";
     opCloudContentReq wanted;

@@ -119,7 +119,7 @@ TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {
     EXPECT_TRUE(found->isEmpty());
 }
 
-TEST_F(UploadScan, TellsNobodyWhatIsInAFolderThatHeHasOnlyLinked) {
+TEST_F(UploadScan, DoesntFollowALinkOfAnotherUser) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
     put("private/secret", "1");
     put("a/open", "2");
@@ -131,6 +131,6 @@ TEST_F(UploadScan, TellsNobodyWhatIsInAFolderThatHeHasOnlyLinked) {
     EXPECT_EQ(named("link")->error, result::NoPermission);
 }
 
-TEST_F(UploadScan, NamesALongPathAsTheReasonAndNotThePersonsRights) {
+TEST_F(UploadScan, NamesALongPathAsTheReasonAndNotMissingPermissions) {
     EXPECT_EQ(upload::whyUnreadable(path("a") + QString("/folder").repeated(1000)), upload::PathTooLong);
 }

@@ -56,7 +56,7 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
 
 // If the service refuses to create many files together, each file must be requested by itself at once. Looking first
 // whether it exists would keep a worker busy for seconds.
-TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
+TEST_F(UploadTrouble, WhatWasRefusedTogetherIsRequestedAtOnce) {
     for (int i = 0; i < 20; i++) put(QString("a/%1").arg(i), "text");
     std::atomic<int> looks{0};
     service.refuse("4000021", {"/file/batchCreate", {}, 1, Requests::Always});
@@ -100,7 +100,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
 }
 
 // While the folder is paused, the user saves files in it. The folder must not count as uploaded without them.
-TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
+TEST_F(UploadTrouble, APausedFolderThatIsRequestedAgainDoesntEndWithItsRest) {
     put("up/changed", "old");
     put("up/rest", QByteArray(400'000, 'x'));
     service.slow(10'000);

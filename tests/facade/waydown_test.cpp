@@ -109,7 +109,7 @@ TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
 
 // A host may use user ids of its own, which the library doesn't know. A download that names such an id must still
 // arrive.
-TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
+TEST_F(WayDown, WhatAPageRequestsUnderAnUnknownNumberArrives) {
     service.put("a.txt", "text");
     const int number = user() + 1;
     ASSERT_EQ(disk().downloadEx({ask("a.txt")}, number, path("down"), {}), 0);
@@ -122,7 +122,7 @@ TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
 }
 
 // After some logins the library has no user id. A download that names the id of an earlier login must still arrive.
-TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
+TEST_F(WayDown, WhatIsRequestedAfterALoginWithoutANumberArrives) {
     service.put("a.txt", "text");
     const int number = user();
     AccountManager::instance()->setCurrentUserID(-1);
@@ -134,7 +134,7 @@ TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
 
 // The user logs out while the request asks the service for the sizes of the folders. After the next login, all folders
 // must arrive.
-TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
+TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingRequested) {
     const auto folders = putAndAskForFolders();
     std::atomic<int> left{1};
     service.before({"/file/statsDir", {}, 3}, [&] { left = disk().accountLoginOut(); });
@@ -193,7 +193,7 @@ TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
 
 // The user stops a folder in the requested folder. The requested folder must still be finished, even if it contains
 // nothing else.
-TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
+TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedBlocksNothing) {
     for (const bool isAlone : {true, false}) {
         const QString top = isAlone ? "alone" : "a";
         service.put(top + "/b/c/file", "text");
@@ -211,7 +211,7 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
     }
 }
 
-TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
+TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasArrivedIsInNoList) {
     for (const char* name : {"a/one", "a/two"}) service.put(name, "text");
     service.slow(1, {"/download", {}, 1, Requests::Always});  // so that no file arrives before the stop
     std::atomic<bool> isStopped{false};
@@ -230,9 +230,9 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
 
 // The user stops a folder whose last file has all its bytes, but not its final name yet. The list of finished
 // tasks must show the folder as partly downloaded.
-TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) {
+TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereIsListedAsDoneInPart) {
     FakeDisk transfers;
-    transfers.hold("late");
+    transfers.block("late");
     service.put("empty/file", "text");
     service.put("empty/late", "");
     service.put("placed/file", "text");
@@ -268,7 +268,7 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) 
     }
 }
 
-TEST_F(WayDown, AFolderIsFinishedWhenAPersonStopsTheLastFileOfIt) {
+TEST_F(WayDown, AFolderIsFinishedWhenTheUserStopsTheLastFileOfIt) {
     service.put("a/small", "text");
     service.put("a/large", QByteArray(1 << 20, 'l'));
     service.slow(2000);
@@ -341,7 +341,7 @@ TEST_F(WayDown, AFolderThatIsStoppedDoesntGoOnWithTheNextScan) {
     EXPECT_TRUE(cache().book().below(root->getlsid(), false).isEmpty()) << "no file is left, nor a row of one";
 }
 
-TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
+TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedIsDownloadedEmpty) {
     service.put("a/file", "text");
     service.before({"/file/list"}, [&] { service.drive().remove("a/file"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
@@ -359,7 +359,7 @@ TEST_F(WayDown, AFolderThatIsRemovedBeforeItIsListedFailsNothing) {
     EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
 }
 
-TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
+TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansIsDownloadedOnce) {
     service.put("a/file", "text");
     service.put("a/folder/file", "text");
     const FileTree there = service.tree();
@@ -424,7 +424,7 @@ TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     EXPECT_FALSE(QFile::exists(path("down/a/unwanted/file")));
 }
 
-TEST_F(WayDown, ThePageHearsThatAPauseHolds) {
+TEST_F(WayDown, ThePageIsToldWhenAPauseTakesEffect) {
     disk().h5SetCurrentUserId(user());
     service.put("a", 1'000'000);
     service.slow(50'000);
@@ -475,7 +475,7 @@ TEST_F(WayDown, AnOlderVersionComesBesideTheCurrentOneAlsoAfterARestart) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a (1).txt")) == "old"; }));
 }
 
-TEST_F(WayDown, AFolderThatAnOlderVersionHasBegunEndsWhenAllOfItHasCome) {
+TEST_F(WayDown, AFolderThatAnOlderVersionHasBegunEndsWhenAllOfItHasArrived) {
     service.put("a/1.txt", "one");
     service.put("a/b/2.txt", "two");
     service.slow(1, {"/download", {}, 1, Requests::Always});
@@ -488,7 +488,7 @@ TEST_F(WayDown, AFolderThatAnOlderVersionHasBegunEndsWhenAllOfItHasCome) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-TEST_F(WayDown, WhoHearsOfAFileMayWaitForAnother) {
+TEST_F(WayDown, AHookForOneFileMayWaitForAnother) {
     service.put("a.txt", "a");
     service.put("b.txt", "b");
     std::atomic<bool> hasWaited{false};
@@ -593,7 +593,7 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
 
 // Three files and a folder have the same name and are downloaded to the same place. One of the files is on its way
 // already.
-TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
+TEST_F(WayDown, WhatHasOneNameAndIsRequestedTogetherAllArrives) {
     for (const char* folder : {"a", "b", "c", "d/photo.jpg"}) service.put(QString(folder) + "/photo.jpg", folder);
     service.slow(1, {"/download", {}, 1, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("b/photo.jpg")}, user(), path("down"), {}), 0);
@@ -610,7 +610,7 @@ TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
 }
 
 // When the bytes arrive, another download has locked the partial file. So this download must begin again.
-TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
+TEST_F(WayDown, ASmallFileWaitsWhileItsPartialFileIsLocked) {
     service.put("a.txt", "text");
     QDir().mkpath(path("down"));
     QFile taken;
@@ -628,7 +628,7 @@ TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
 
 // The paused task still has a download address, but that leads to the old content. So the next request must get a new
 // address.
-TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
+TEST_F(WayDown, AFileThatIsRequestedOnceMoreComesAsItIsNow) {
     service.put("a.txt", "text");
     service.put("b.txt", "text");
     service.slow(1, {"/download", {}, 1, Requests::Always});
@@ -654,7 +654,7 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
 }
 
 // While the download waits, the user saves the local file of this name. The download must not replace it.
-TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
+TEST_F(WayDown, AFileThatIsSavedWhileADownloadWaitsStaysBesideIt) {
     service.put("a.txt", "of the service");
     put("down/a.txt", "older");
     cache().book().shut(Gate::Loading);  // so that no worker begins
@@ -669,7 +669,7 @@ TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
 }
 
 // While the folder is still being downloaded, the user saves a file in it. The download must not replace this file.
-TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
+TEST_F(WayDown, AFileThatIsSavedInAFolderBeforeItIsListedStaysThere) {
     service.put("a/b/file", "of the service");
     beforeTheSecondList([&] { put("down/a/b/file", "saved"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
@@ -828,7 +828,7 @@ TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
 }
 
 // A host that makes its tasks itself may queue one before the row is written. The download must wait for the row.
-TEST_F(WayDown, AFileThatIsCalledBeforeItsDeferredRowComesDownAfterIt) {
+TEST_F(WayDown, AFileThatIsQueuedBeforeItsDeferredRowIsDownloadedAfterIt) {
     service.put("a.txt", "text");
     const auto file = QSharedPointer<CloudFile>::create();
     file->setlsid("task");
@@ -866,7 +866,7 @@ TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 
-TEST_F(WayDown, AFirstStartOnAFullDiskHoldsUpNothingOnceThereIsRoom) {
+TEST_F(WayDown, AFirstStartOnAFullDiskBlocksNothingOnceThereIsRoom) {
     service.put("file", "text");
     CloudDiskDb::destroy();
     for (const char* end : {"", "-wal", "-shm"}) QFile::remove(path("data/clouddb.db") + end);
@@ -882,7 +882,7 @@ TEST_F(WayDown, AFirstStartOnAFullDiskHoldsUpNothingOnceThereIsRoom) {
 
 // The service refuses a request of the scan, because the login is no longer valid. The host is told, and logs out at
 // once. This logout must not wait for the scan.
-TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
+TEST_F(WayDown, AScanDoesntBlockALogoutThatItsOwnListingCauses) {
     for (int i = 0; i < 250; i++) service.put(QString("a/%1").arg(i), "text");
     std::atomic<int> result{1};
     HostHooks hooks;

@@ -70,7 +70,7 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
 
 // A repeated request first looks for the folder at the service. If the service is unavailable for a moment, the library
 // must try again, instead of letting the folder fail.
-TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
+TEST_F(WayUp, AFolderIsRequestedAgainWhileTheServiceIsAwayForAMoment) {
     service.slow(200 << 10);
     put("up/a/large", QByteArray(1 << 20, 'x'));
     ASSERT_EQ(uploadAll({path("up/a")}), 0);
@@ -85,7 +85,7 @@ TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
+TEST_F(WayUp, AHookForOneFileMayWaitForTheOthers) {
     service.put("known", "text");
     QVector<QString> paths;
     for (int i = 0; i < 10; i++) paths.append(put(QString("up/%1").arg(i), i % 2 ? "text" : QByteArray::number(i)));
@@ -98,7 +98,7 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     EXPECT_TRUE(eventually([&] { return waited == 10; }));
 }
 
-TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenOpenedAnew) {
+TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenReopened) {
     for (const QString name : {"a.txt", "b.txt"}) {
         service.closeSafeBoxes();
         uploadTo(Root, {put(name, "text")}, SafeBoxSpace, service.openSafeBox());
@@ -120,7 +120,7 @@ TEST_F(WayUp, ACapturedVideoIsReportedAlsoWhenOthersArriveWithIt) {
 }
 
 // The file is saved at different moments of its upload. In some cases the service knows the old content already.
-TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
+TEST_F(WayUp, AFileThatIsSavedMeanwhileIsUploadedAsItIsInTheEnd) {
     const struct {
         const char* name;
         const char* request;
@@ -162,7 +162,7 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
 
 // If a file is written all the time, such as a log, its upload fails after some tries. The user can start it again
 // later.
-TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
+TEST_F(WayUp, AFileThatIsWrittenAllTheTimeFailsInTheEnd) {
     const QString log = put("up/log", "0");
     int lines = 0;
     service.after({"/file/complete", {}, 1, Requests::Always}, [&] { writeFile(log, QByteArray::number(++lines)); });

@@ -36,7 +36,7 @@ struct HostFiles : HostAtWork {
 
 }  // namespace
 
-TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
+TEST_F(HostFiles, AFolderIsUploadedAndComesBack) {
     // So many files that the service lists their folder in more than one page.
     for (int i = 0; i < 120; ++i) write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));
     write("tree/Überfahrt & 照片/film.mp4", noise(12 << 20, 7));
@@ -83,7 +83,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 
-TEST_F(HostFiles, AFolderThatIsPutAgainBringsWhatHasComeSince) {
+TEST_F(HostFiles, AFolderThatIsPutAgainBringsWhatHasArrivedSince) {
     QDir(home.path()).mkdir("a");
     write("a/film", noise(40_MiB, 1));
     EXPECT_EQ(interruptAfter(10_MiB, {"put", "a"}).code, Failure::Interrupted);
@@ -445,7 +445,7 @@ TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
 }
 
 // If "put *" missed the file with the invisible mark, users who then remove the local files would lose it.
-TEST_F(HostFiles, AFileWhoseNameBeginsWithAnInvisibleMarkGoesUpBesideTheOneWithout) {
+TEST_F(HostFiles, AFileWhoseNameBeginsWithAnInvisibleMarkIsUploadedBesideTheOneWithout) {
     const QString marked = QString(QChar(0xFEFF)) + "list.txt";
     write("list.txt", "without");
     std::ofstream(home.path().toStdString() + "/\xEF\xBB\xBFlist.txt") << "with";
@@ -585,7 +585,7 @@ TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
     EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
 }
 
-TEST_F(HostFiles, ANumberedFileIsCalledWhatTheServiceCallsIt) {
+TEST_F(HostFiles, ANumberedFileIsReportedByTheNameThatItGets) {
     for (const char* space : {"personal", "classic", "mount"}) {
         const QString name = QString("of ") + space;
         write(name, "first");

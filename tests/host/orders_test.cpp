@@ -82,7 +82,7 @@ struct HostSearching : HostOrders {
     QProcess process;
 };
 
-TEST_P(HostSearching, APauseHoldsWhatIsFoundLater) {
+TEST_P(HostSearching, APauseAlsoPausesWhatIsFoundLater) {
     getSlowly();
     const Outcome paused = host({"pause"});
     EXPECT_EQ(paused.code, 0) << paused.problems.toStdString();
@@ -99,7 +99,7 @@ TEST_P(HostSearching, APauseHoldsWhatIsFoundLater) {
     EXPECT_EQ(localTree(path("back")), drive().tree());
 }
 
-TEST_P(HostSearching, APauseHoldsWhatIsAskedForAgain) {
+TEST_P(HostSearching, APauseAlsoPausesWhatIsRequestedAgain) {
     drive().put("a/film", noise(20_MiB));
     QDir().mkpath(path("back"));
     QProcess killed;
@@ -177,7 +177,7 @@ struct HostAsked : HostAtWork {
 };
 
 // When a terminal stops waiting for an answer, it says that the command has failed. So the command must have no effect.
-TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
+TEST_F(HostAsked, ACommandWhoseSenderHasGivenUpChangesNothing) {
     write("film", noise(20_MiB));
     QProcess process;
     stallAfter(5_MiB, process, {"put", "film"});
@@ -198,7 +198,7 @@ TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
 
 // The command "pause" finds no process that transfers files, so it logs in to pause the tasks itself. During this login
 // another process begins a transfer. This must be paused, too.
-TEST_F(HostAsked, WhoBeginsDuringTheLoginOfAnOrderObeysIt) {
+TEST_F(HostAsked, ATransferThatBeginsDuringTheLoginOfACommandObeysIt) {
     write("film", noise(20_MiB));
     std::promise<void> isLoggingIn, mayGoOn;
     service.before({"ogin"}, [&] {

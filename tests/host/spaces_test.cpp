@@ -206,7 +206,7 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
 
 // Another terminal pauses the download. "get" must wait until the download goes on, although other transfers have
 // failed, even an upload from the same local folder.
-TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
+TEST_P(HostKilled, AFileThatAnotherTerminalPausesIsWaitedFor) {
     Drive drive = shared();
     drive.put("film", noise(20_MiB, 1));
     drive.put("below/note", "text");
@@ -245,7 +245,7 @@ TEST_P(HostKilled, AFolderThatSomethingWasStoppedInHasNotArrived) {
     inSpace({"tasks"}, Failure::General, path("tree"));
 }
 
-TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
+TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsRequestedAgain) {
     shared().put("film", noise(20_MiB, 1));
     write("back/film", "the user's own, so that the download gets a number");
     killAfter(5_MiB, {"get", "film", "back"});
@@ -257,7 +257,7 @@ TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
 
 // The program is killed after a download has got its final name, but before the database knows that. The next start
 // downloads the file again, but must not replace what the user has edited.
-TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
+TEST_P(HostKilled, AFileThatIsDownloadedTwiceReplacesNoEdit) {
     Drive drive = shared();
     for (const QString folder : {"edited", "same"}) {
         drive.put("film", "old");
@@ -361,7 +361,7 @@ TEST_P(HostRefused, AnotherFolderOfItsNameHasToArriveItself) {
     inSpace({"put", "tree"});
 }
 
-TEST_P(HostRefused, APictureOfTheNextMemoryCardGoesUpThoughTheFormerOneFailed) {
+TEST_P(HostRefused, APictureOfTheNextMemoryCardIsUploadedThoughTheFormerOneFailed) {
     write("card/1.jpg", "of the first card");
     for (const char* request : {"reate", "UploadURL", "IUploadAndDownload"})
         service.refuse("01000001", {request, {}, 1, Requests::Always});
@@ -533,7 +533,7 @@ TEST_F(HostAtWork, WhatFailsInTheClassicTreeIsNoSuccessWhicheverNameItsFolderHas
     EXPECT_NE(outcome.code, 0) << outcome.output.toStdString();
 }
 
-TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotComeDown) {
+TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotBeenDownloaded) {
     service.put("tree/film", noise(20_MiB, 1));
     service.put("tree/note", "text");
     QDir(home.path()).mkdir("back");

@@ -70,7 +70,7 @@ TEST_F(AccountBlock, IsSpelledAsEachCompanionKnowsIt) {
     EXPECT_EQ(toObject(service)["hashName"], toObject(service)["mountHashAlgorithm"]);
 }
 
-TEST_F(AccountBlock, WhoeverLogsInMeanwhileFollows) {
+TEST_F(AccountBlock, ALoginThatComesMeanwhileIsSentNext) {
     QStringList sent;
     const auto send = [&](const AccountLogin::AccountData& login) {
         sent << login.userName + ' ' + login.token;

@@ -86,7 +86,7 @@ TEST_F(BackupDiskTest, IsStartedOnceAndEndsWhenAsked) {
 
 TEST_F(BackupDiskTest, WithoutAProgramNothingIsEnded) {
     const CompanionProcess missing("no such program.exe");
-    EXPECT_FALSE(missing.startAnew());
+    EXPECT_FALSE(missing.restart());
     EXPECT_FALSE(missing.startUnlessRunning());
     QTemporaryDir elsewhere;
     const QString name = "elsewhere" + QString::number(getpid()) + ".exe";
@@ -94,7 +94,7 @@ TEST_F(BackupDiskTest, WithoutAProgramNothingIsEnded) {
     ASSERT_NE(startProcess(elsewhere.filePath(name), {"600"}), 0);
     const CompanionProcess running(name.toUpper());
     EXPECT_TRUE(running.startUnlessRunning());
-    EXPECT_FALSE(running.startAnew()) << "nothing could take its place";
+    EXPECT_FALSE(running.restart()) << "nothing could take its place";
     EXPECT_TRUE(running.running());
     EXPECT_TRUE(running.stop());
     EXPECT_FALSE(running.running());

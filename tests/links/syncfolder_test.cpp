@@ -33,7 +33,7 @@ struct SyncFolder : LinkTest {
 
 }  // namespace
 
-TEST_F(SyncFolder, IsLinkedWhoeverComesFirstOrAgain) {
+TEST_F(SyncFolder, IsLinkedWhicheverSideStartsFirstOrAgain) {
     zone();
     {
         Program late("syncDisk.exe");

@@ -78,7 +78,7 @@ const QJsonObject Alive{{"Function", "KeepAlive_CXMQ_KeepAlive"}};
 
 }  // namespace
 
-TEST_F(SyncQueue, BothEndsFindEachOtherWhoeverBeginsAndTheAccountGoesAlong) {
+TEST_F(SyncQueue, BothSidesConnectWhicheverStartsFirstAndTheAccountIsSent) {
     const auto expectLogin = [](Peer& peer, const QString& token) {
         const QJsonObject login = peer.next();
         EXPECT_EQ(login["Function"].toString(), "AccountData");

@@ -62,7 +62,7 @@ TEST_F(MountTasks, AFileWithoutADirectionIsClearedAsAnUpload) {
 }
 
 // The folder looks paused, because the only file in it is. New files in it must still be uploaded, also after a login.
-TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
+TEST_F(MountTasks, APausedFilePausesNoOtherAfterALoginOnAFullDisk) {
     const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);
     cache().book().folderExists(folder->getlsid(), "folder");
     {
@@ -96,7 +96,7 @@ TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
 }
 
 // After a restart the list must look as before, so that users who clear it remove only what they have seen.
-TEST_F(MountTasks, WhatHasFailedStaysSoUntilSomebodyGoesOn) {
+TEST_F(MountTasks, WhatHasFailedStaysSoUntilTheUserStartsIt) {
     const int id = addUpload(put("a", "text"))->id;
     cache().modify(id, CloudDiskDb::error, 9, true, true);
     cache().modify(id, CloudDiskDb::status, STATUS_UP_PAUSE, true, true);

@@ -80,7 +80,7 @@ protected:
     }
 };
 
-TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
+TEST_F(MountTransfers, AFolderIsUploadedAndComesBackThroughCutConnections) {
     put("up/a.txt", "text");
     put("up/empty", {});
     put("up/in/one.bin", noise(Part - 1));
@@ -283,7 +283,7 @@ TEST_F(MountTransfers, WhatWentWhileTheDiskWasFullDoesntGoAgain) {
     }
 }
 
-TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
+TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAgain) {
     const auto task = addUpload(put("a.bin", noise(6 * Part)));
     service.slow(8_MiB);
     EXPECT_EQ(pauseAt(Part, task, [&] { return disk().uploadEx(task->id); }), 0);
@@ -355,7 +355,7 @@ TEST_F(MountTransfers, NobodysFolderComesIntoTheNextOnesDrive) {
     EXPECT_TRUE(service.mounted().tree().empty());
 }
 
-TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
+TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAgainForTheNextStart) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     put("up/a.txt", "text");
     put("up/b.txt", "text");
@@ -482,7 +482,7 @@ TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
 
 // A host requests uploads while all are stopped. They must go on afterwards, also the folder: no list shows it, so the
 // user couldn't start it.
-TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
+TEST_F(MountTransfers, WhatAHostRequestsWhileAllIsStoppedGoesOnAfterwards) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");
     const int folder = addUpload(dir.filePath("up"))->id, file = addUpload(put("a", "text"))->id,
@@ -565,7 +565,7 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
 }
 
 // For a paused task a host gets 0. But the library's own loops must get an error: with 0 they would finish the task.
-TEST_F(MountTransfers, ALoopHearsThatItsTaskIsPaused) {
+TEST_F(MountTransfers, ALoopIsToldThatItsTaskIsPaused) {
     service.mounted().put("there", "text");
     for (const CloudFileBasePtr& task : {addUpload(put("new", "text")), CloudFileBasePtr(want("there"))}) {
         const TaskRunPtr run = TaskRun::take(cache(), task->getlsid());
@@ -591,7 +591,7 @@ TEST_F(MountTransfers, ADeletedTaskSaysSo) {
     EXPECT_FALSE(cache().at(task->id));
 }
 
-TEST_F(MountTransfers, AnEarlierVersionComesDownBesideTheNewest) {
+TEST_F(MountTransfers, AnEarlierVersionIsDownloadedBesideTheNewest) {
     service.mounted().put("a.txt", "old text");
     service.mounted().put("a.txt", "new");
     CloudContentReqBase request;

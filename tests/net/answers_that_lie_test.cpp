@@ -367,7 +367,7 @@ TEST_F(AnswersThatLie, NoRequestBelievesThem) {
     }
 }
 
-TEST_F(AnswersThatLie, NoRequestIsContentWithoutWhatItAskedFor) {
+TEST_F(AnswersThatLie, NoRequestIsContentWithoutWhatItRequested) {
     for (const auto& [name, entry] : LieCases::all()) {
         for (const Incomplete& answer : entry.request.incomplete) {
             server.say(answer.words);

@@ -319,11 +319,11 @@ TEST_F(FamilyWire, EveryFactOfAListArrives) {
 
 // ---- with the stand-in for the service ----
 
-class FamilyRoad : public ServiceTest {
+class SharedFamily : public ServiceTest {
 protected:
     static constexpr char Other[] = "13900005678";
 
-    FamilyRoad() { service.addAccount(Other, "second secret"); }
+    SharedFamily() { service.addAccount(Other, "second secret"); }
 
     CloudFamilyNet& net(int space = FamilySpace) {
         client = CloudNetFactory::create(Cloud::Account, space, {}).dynamicCast<CloudFamilyNet>();
@@ -378,7 +378,7 @@ protected:
     QSharedPointer<CloudFamilyNet> client;
 };
 
-TEST_F(FamilyRoad, AMemberLosesHisRightInTheMiddle) {
+TEST_F(SharedFamily, AMemberLosesAccessInTheMiddle) {
     constexpr qint64 NoRight = 200000404, NoMember = 200000403;
     auto folder = QSharedPointer<CloudFolder>::create();
     opCloudContentReq request;
@@ -414,7 +414,7 @@ TEST_F(FamilyRoad, AMemberLosesHisRightInTheMiddle) {
     EXPECT_TRUE(nodes.isEmpty()) << "it's no family of his";
 }
 
-TEST_F(FamilyRoad, FilesMoveBetweenTheDriveAndTheFamily) {
+TEST_F(SharedFamily, FilesMoveBetweenTheDriveAndTheFamily) {
     service.put("own/a.txt", "from the drive");
     opCloudContentReq request;
     request.cloudID = request.destCloudID = family;
@@ -455,7 +455,7 @@ TEST_F(FamilyRoad, FilesMoveBetweenTheDriveAndTheFamily) {
     EXPECT_EQ(home.read("own/b.txt"), "from the family") << answer.toStdString();
 }
 
-TEST_F(FamilyRoad, AnAlbumTakesPhotos) {
+TEST_F(SharedFamily, AnAlbumTakesPhotos) {
     opCloudContentReq request;
     request.cloudID = family;
     request.newCatalogName = "Summer";

@@ -262,7 +262,7 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
 
 // The library logs in again with the password that it remembers. The host is told only if the service refuses this
 // login, and only once until a login succeeds.
-TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
+TEST_F(LoginState, TheUserIsAskedOnlyWhenTheLibraryCantLogIn) {
     logIn(newToken());
     QByteArray refusal;
     const auto answer = [&](const LyingServer::Request& request) -> QByteArray {
@@ -306,7 +306,7 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
 
 // In the background a login gets up to three tries, so that a short trouble of the service doesn't make the work fail.
 // But a refused password isn't sent again.
-TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided) {
+TEST_F(LoginState, InTheBackgroundALoginIsRequestedAgainUntilTheServiceHasDecided) {
     enum Where { Front, Background, Stopped, LoggedOut };
     const struct {
         Where where;
@@ -399,7 +399,7 @@ TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSe
 
 // During a logout the service may already refuse requests of other clients. These clients must not log in again.
 // Only if the logout fails, the host is told that the login has ended.
-TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) {
+TEST_F(LoginState, ALogoutIsNeitherUndoneNorReportedAsAnEndedLogin) {
     for (const bool isDone : {true, false}) {
         AccountLogin::AccountData record;
         AccountLogin::LoginResult result;
@@ -426,7 +426,7 @@ TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) 
     }
 }
 
-TEST_F(LoginState, ARefusedTicketEndsTheLoginWhateverItsTokenHolds) {
+TEST_F(LoginState, ARefusedTicketEndsTheLoginWhateverItsTokenContains) {
     logIn(newToken() + "&<");
     server.say("<root><return>4006</return></root>");
     EXPECT_EQ(CloudPDSNet(Account).getTempTicket(unused, unused), Refused);

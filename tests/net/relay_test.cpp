@@ -154,7 +154,7 @@ TEST_F(RelayTest, AddressesOfProductionGoWhereTheClientIs) {
     EXPECT_EQ(pathOf(By::Classic, "http://photos.invalid/group", get, GroupSpace), "/group");
 }
 
-TEST_F(RelayTest, ABodyIsMeasuredAnewAndTheHostIsTheAddresss) {
+TEST_F(RelayTest, TheLengthTheHostAndTheLoginOfAPagesRequestAreReplaced) {
     const QString headers =
         "Host: elsewhere:80\r\nCONTENT-LENGTH: 999\r\nReferer: http://a:1/b\r\nauthorization: Basic page\r\n";
     EXPECT_EQ(relay(By::Pds, server.address() + "/a", pageRequest("post", "/a", headers, "h\u00e9\r\n\r\nllo")).code,
@@ -202,7 +202,7 @@ TEST_F(RelayTest, ALineBreakInAHeaderOrAddressStaysInside) {
     EXPECT_FALSE(server.last().headers.contains("x-more"));
 }
 
-TEST_F(RelayTest, TheAnswerHasTheFormThatThePageAskedFor) {
+TEST_F(RelayTest, TheAnswerHasTheFormThatThePageRequested) {
     const QByteArray picture("\0PNG\xff", 5);
     const QByteArray xml = R"(<?xml version="1.0"?><result code="0"><a>b</a></result>)";
     const struct {

@@ -294,7 +294,7 @@ TEST_F(SignInWire, TheMountedDriveAsksTheClassicServiceForItsTicket) {
     EXPECT_NE(personal.rsaPublicKeyBywebLogin("nonce", key), 0);
 }
 
-TEST_F(SignInWire, ATicketIsAskedForWithTheNewestLogin) {
+TEST_F(SignInWire, ATicketIsRequestedWithTheNewestLogin) {
     CloudPDSNet client(Account);
     server.sayBy([this](const LyingServer::Request& request) -> QByteArray {
         if (request.body.contains("the next " + Token.toUtf8()))
@@ -371,7 +371,7 @@ TEST_F(SignIn, EveryPageOpensSignedInAndOnlyOnce) {
     EXPECT_TRUE(isSignedIn(address)) << "with the password, in the test environment";
 }
 
-TEST_F(SignIn, ATicketNeedsALoginThatHolds) {
+TEST_F(SignIn, ATicketNeedsAValidLogin) {
     const auto client = pds();
     service.addAccount(Cloud::Account, "changed elsewhere");
     service.endLogins();

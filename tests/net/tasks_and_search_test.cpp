@@ -161,7 +161,7 @@ TEST_F(TasksAndSearch, ATasksCodeIsThatOfItsWorstItemOnceItHasEnded) {
     }
 }
 
-TEST_F(TasksAndSearch, ATaskGoesToTheHostThatHoldsIt) {
+TEST_F(TasksAndSearch, ATaskIsRequestedAtTheAddressThatHasIt) {
     CloudNet asking = client();
     NetConfigValues config = AccountNetConfig::instance()->values();
     config.classicUrl = "http://127.0.0.1:9";  // nobody listens there

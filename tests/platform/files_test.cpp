@@ -98,7 +98,7 @@ TEST(FileBytes, NoRoomIsSetAsideForMoreThanAFileCanHold) {
     EXPECT_FALSE(reserveFileSpace(file.handle(), 1, std::numeric_limits<qint64>::max()));
 }
 
-TEST(NamelessFile, WhoeverWatchesItsFolderHearsThatItIsWritten) {
+TEST(NamelessFile, AProgramThatWatchesItsFolderIsToldThatItIsWritten) {
     QTemporaryDir dir;
     NamelessFile file(dir.path());
     if (file.handle() < 0) GTEST_SKIP() << "this disk knows no such files";

@@ -137,7 +137,7 @@ TEST_F(Disks, LoadIsKnownFromTheSecondSampleOn) {
     EXPECT_EQ(later.busyPercent, 100);
 }
 
-TEST(DisksReal, AnAssumptionHoldsForAFolderAndAllBelowIt) {
+TEST(DisksReal, AnAssumptionAppliesToAFolderAndAllBelowIt) {
     QTemporaryDir dir;
     const DiskKind real = diskOf(dir.path()).kind;
     assumeDiskKind(dir.path(), DiskKind::Rotating);

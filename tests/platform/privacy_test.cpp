@@ -52,22 +52,22 @@ TEST(Privacy, AFileOfOurOwnComesUnderANameThatNobodyElseHas) {
     EXPECT_EQ(ownFileName(wanted), wanted) << "an earlier run's";
 }
 
-TEST(Privacy, WhoOwnsAFolderMayPutIntoItWhatHeLikes) {
+TEST(Privacy, FilesOfTheirFoldersOwnerAreAccepted) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
     QTemporaryDir dir;
     const QString folder = dir.filePath("folder"), file = folder + "/file", link = folder + "/link";
     writeFile(file, "");
     ASSERT_TRUE(QFile::link(file, link));
-    EXPECT_FALSE(isSomebodyElses(file) || isSomebodyElses(link) || isSomebodyElses(folder + "/missing"));
+    EXPECT_FALSE(isOfAnotherUser(file) || isOfAnotherUser(link) || isOfAnotherUser(folder + "/missing"));
     giveAway(file);
     giveAway(link);
-    EXPECT_TRUE(isSomebodyElses(file) && isSomebodyElses(link));
+    EXPECT_TRUE(isOfAnotherUser(file) && isOfAnotherUser(link));
     EXPECT_EQ(ownFileName(file), folder + "/1.file");
     giveAway(folder);  // the owner of the files now owns the folder, too
-    EXPECT_FALSE(isSomebodyElses(file) || isSomebodyElses(link));
+    EXPECT_FALSE(isOfAnotherUser(file) || isOfAnotherUser(link));
 }
 
-TEST(Privacy, WhoOwnsAFolderKeepsHisFilesInIt) {
+TEST(Privacy, AFileOfItsFoldersOwnerIsNotTakenForOurs) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
     QTemporaryDir dir;
     const QString mine = dir.filePath("mine"), other = dir.filePath("other");
@@ -114,7 +114,7 @@ TEST(Privacy, NoLinkOfOthersLeadsOutOfItsFolderToAFileOfOurs) {
     }
 }
 
-TEST(Privacy, WhoKeepsExchangingAFolderForALinkGetsNothingOfOurs) {
+TEST(Privacy, ExchangingAFolderForALinkGivesAccessToNoFileOfOurs) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
     QTemporaryDir dir;
     const QString shared = dir.filePath("team/shared"), link = dir.filePath("team/link"), home = dir.filePath("home");
@@ -180,7 +180,7 @@ TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {
     EXPECT_EQ(permissionsOf(dir.filePath("other")), isNamed ? 0660 : -1);
 }
 
-TEST(Privacy, WhatReplacesAFileIsForThoseWhoHadThat) {
+TEST(Privacy, WhatReplacesAFileGetsItsAccessRights) {
     constexpr char List[] = "system.posix_acl_access";
     constexpr quint32 WithOneMore[]{2, 6 << 16 | 1, ~0u, 4 << 16 | 2, 100, 4, ~0u, 4 << 16 | 16, ~0u, 32, ~0u};
     QTemporaryDir dir;
@@ -218,7 +218,7 @@ TEST(Privacy, FoldersAreMadeForThisUserAlone) {
     EXPECT_FALSE(makePrivateFolder(dir.filePath("file")) || makePrivateFolder(dir.filePath("file/a")));
 }
 
-TEST(Privacy, WhoeverTakesAFoldersNameAndGivesItBackPartsNobody) {
+TEST(Privacy, ANumberedFolderStaysInUseWhenItsFirstNameIsFree) {
     QTemporaryDir dir;
     const QByteArray wanted = QFile::encodeName(dir.filePath("folder"));
     ASSERT_TRUE(QDir().mkdir(wanted) && QFile::setPermissions(wanted, QFile::Permissions(0x7755)));

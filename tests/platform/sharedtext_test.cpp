@@ -93,7 +93,7 @@ TEST(SharedText, IsAnotherOneForAnotherConfigurationFolder) {
 
 // Each user's shared texts lie in a folder of their own. If another user has created this folder first, the user's
 // programs must still find each other's texts.
-TEST(SharedText, TheFolderOfSomebodyElseIsPassedBy) {
+TEST(SharedText, TheFolderOfAnotherUserIsNotUsed) {
     const QByteArray before = qgetenv("XDG_CONFIG_HOME");
     const QTemporaryDir other;
     qputenv("XDG_CONFIG_HOME", other.path().toUtf8());

@@ -3,7 +3,7 @@
 //
 //     FakeDisk disk;                        // replaces the PDS disk manager while it lives
 //     disk.answer("a.txt", 4000010);        // the next transfer of a file with this name ends with this code
-//     disk.hold(); ... disk.letGo();        // in between, transfers wait, unless their run is revoked
+//     disk.block(); ... disk.unblock();        // in between, transfers wait, unless their run is revoked
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -22,7 +22,7 @@ class FakeDisk : public PdsDiskManager {
 public:
     FakeDisk() { PdsDiskManager::setCurrent(this); }
     ~FakeDisk() override {  // waits until no worker uses this object any more
-        letGo();
+        unblock();
         PdsDiskManager::setCurrent(nullptr);
         for (const Direction direction : {Direction::Up, Direction::Down})
             CloudDiskCache::instance()->book().awaitRuns(direction, std::chrono::seconds(10));
@@ -36,14 +36,14 @@ public:
     void reportEnds() { m_reportsEnds = true; }  // uploads are then reported to the service before they finish
     int reports() const { return m_reports; }
     void refuseInBatch(const QString& name) { m_refused = name; }  // refused in requests for many files, but not alone
-    void hold(const QString& names = {}) {                         // holds only files whose names begin with `names`
+    void block(const QString& names = {}) {                        // blocks only files whose names begin with `names`
         std::lock_guard<std::mutex> lock(m_mutex);
-        m_held = true;
-        m_heldNames = names;
+        m_isBlocked = true;
+        m_blockedNames = names;
     }
-    void letGo() {
+    void unblock() {
         std::lock_guard<std::mutex> lock(m_mutex);
-        m_held = false;
+        m_isBlocked = false;
         m_changed.notify_all();
     }
     QStringList done() const {  // names of the files and folders that succeeded, the earliest first
@@ -114,7 +114,7 @@ private:
         std::unique_lock<std::mutex> lock(m_mutex);
         m_inWork++;
         const QString name = run->task()->getname();
-        while (m_held && name.startsWith(m_heldNames) && !run->isRevoked())
+        while (m_isBlocked && name.startsWith(m_blockedNames) && !run->isRevoked())
             m_changed.wait_for(lock, std::chrono::milliseconds(5));
         m_inWork--;
         lock.unlock();
@@ -137,6 +137,6 @@ private:
     std::atomic<bool> m_reportsEnds{false};
     std::atomic<int> m_reports{0};
     QString m_refused;  // set before the first task, so not guarded
-    QString m_heldNames;
-    bool m_held = false;
+    QString m_blockedNames;
+    bool m_isBlocked = false;
 };

@@ -16,7 +16,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     const QVector<qint64> codes{28, 506, 4010316, 9513};
     for (int i = 0; i < codes.size(); i++) disk.answer(QString("a-%1.txt").arg(i * 7), codes[i]);
     disk.reportEnds();
-    disk.hold();
+    disk.block();
     startLoops();
     for (const QString& root : roots) book().add(folder(root, QString::number(Each)));
     book().queueWhenReady(roots);
@@ -26,7 +26,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     queues().setClearUp(true);
     queues().setClearUp(false);
     queues().setPauseUploadAll(true);
-    disk.letGo();
+    disk.unblock();
     queues().setPauseUploadAll(false);
 
     EXPECT_TRUE(eventually([&] { return count(STATUS_UP_FINISH) + count(STATUS_UP_PAUSE) == 2 * Each; }))
@@ -63,7 +63,7 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
 }
 
 TEST_F(TransferLoopsTest, WhatWaitsInTheLineIsNoActivityOfThePools) {
-    disk.hold();
+    disk.block();
     queues().pushUploadTasks({"x", "y"});
     queues().pushDownloadTask("z");
     EXPECT_EQ(queues().uploadQueueSize(), 2);
@@ -81,7 +81,7 @@ TEST_F(TransferLoopsTest, WhatWaitsInTheLineIsNoActivityOfThePools) {
     EXPECT_TRUE(queues().hasDownloadInFlight());
     EXPECT_TRUE(queues().hasOtherUploadActivity({}));
     EXPECT_FALSE(queues().hasOtherUploadActivity("up"));
-    disk.letGo();
+    disk.unblock();
 }
 
 TEST_F(TransferLoopsTest, AUselessLimitStopsNoDownloads) {
@@ -114,7 +114,7 @@ TEST_F(TransferLoopsTest, FewCreateFilesTogetherAndAllSendThem) {
     for (const QString& key : begun) line.end(key);
     line.clear();
 
-    disk.hold();
+    disk.block();
     startLoops();
     for (int i = 0; i < places.all(); i++) {  // one at a time: a single thread would take several that wait together
         const QString key = QString::number(i);
@@ -122,19 +122,19 @@ TEST_F(TransferLoopsTest, FewCreateFilesTogetherAndAllSendThem) {
         book().queueWhenReady({key});
         EXPECT_TRUE(eventually([&] { return disk.inWork() == i + 1; })) << i;
     }
-    disk.letGo();
+    disk.unblock();
 }
 
 TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     disk.reportEnds();
     disk.refuseInBatch("c.txt");
-    disk.hold();
+    disk.block();
     startLoops();
     QVector<QString> keys{"c", "d", "e"};
     for (const QString& key : qAsConst(keys)) book().add(file(key));
     book().queueWhenReady(keys);
     ASSERT_TRUE(eventually([this] { return disk.inWork() == 3; }));
-    disk.letGo();
+    disk.unblock();
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
     EXPECT_GE(disk.reports(), 1);
 }
@@ -162,7 +162,7 @@ TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheSer
     EXPECT_EQ(count(STATUS_UP_FINISH), 3);
 }
 
-TEST_F(TransferLoopsTest, WhatABatchThatBreaksOffLeavesBehindGoesUpByItself) {
+TEST_F(TransferLoopsTest, WhatABatchThatBreaksOffLeavesBehindIsUploadedByItself) {
     disk.whenCreating = [] { throw std::runtime_error("no memory"); };
     addFolderWithFiles("a", 20);
     startLoops();
@@ -184,7 +184,7 @@ TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
 
 // If a file has changed during its upload, it isn't reported as complete, but uploaded again. The classic API has no
 // such report: the file exists already, and another upload would make a second one. So there the task fails.
-TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {
+TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrFailsAndARemovedOneArrives) {
     const auto sent = [&](const QString& name) {
         const auto record = file(name).dynamicCast<CloudFile>();
         record->setlocalPath(dir.filePath(name));
@@ -245,13 +245,13 @@ TEST_F(TransferLoopsTest, AFolderThatIsGoneIsntTakenForThatOfAnOlderUpload) {
     EXPECT_EQ(made->getsid(), QString());
 }
 
-TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
+TEST_F(TransferLoopsTest, TheHostIsToldOfNoSuccessOfADeletedUpload) {
     std::atomic<int> told{0};
     HostHooks hooks;
     hooks.notifyUploadResult = [&](const QString&, const QString&, qint64, const QString&) { told++; };
     installHostHooks(hooks);
     disk.answer("a.txt", task::UploadStopped);
-    disk.hold();
+    disk.block();
     startLoops();
     const auto upload = file("a");
     upload->id = 7;
@@ -260,7 +260,7 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
     book().queueWhenReady({"a"});
     ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
     CloudDiskCache::instance()->addDelRecord({7});
-    disk.letGo();
+    disk.unblock();
     EXPECT_TRUE(eventually([] { return !book().at("a") && queues().totalActiveUploads() == 0; }));
     EXPECT_EQ(told, 0);
     installHostHooks({});
@@ -269,7 +269,7 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
 
 // The upload fails because its file is missing for a moment. But the user has requested it again meanwhile, so the
 // upload is repeated. The host must be told only about the success.
-TEST_F(TransferLoopsTest, TheHostHearsOfNoFailureOfAnUploadThatFollowsByItself) {
+TEST_F(TransferLoopsTest, TheHostIsToldOfNoFailureOfAnUploadThatFollowsByItself) {
     std::atomic<int> failures{0}, arrivals{0};
     HostHooks hooks;
     hooks.notifyUploadResult = [&](const QString&, const QString&, qint64 code, const QString&) {
@@ -277,15 +277,15 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoFailureOfAnUploadThatFollowsByItself) 
     };
     installHostHooks(hooks);
     disk.answer("a.txt", task::FileMissing);
-    disk.hold();
+    disk.block();
     startLoops();
     const auto upload = file("a");
     upload->notifyFlag = 1;
     book().add(upload);
     book().queueWhenReady({"a"});
     ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
-    book().bringAnew({"a"});
-    disk.letGo();
+    book().transferAgain({"a"});
+    disk.unblock();
     EXPECT_TRUE(eventually([&] { return arrivals == 1; }));
     EXPECT_EQ(failures, 0);
     installHostHooks({});
@@ -408,7 +408,7 @@ TEST_F(TransferLoopsTest, AParkedFileWhoseFoldersAreGoneFails) {
     EXPECT_FALSE(queues().hasBlockRepairRequests());
 }
 
-TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
+TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutIsDownloadedAllTheSame) {
     disk.refuseInBatch("b.txt");
     QVector<QString> keys{"a", "b", "c"};
     for (const QString& key : qAsConst(keys)) book().add(download(key));
@@ -422,7 +422,7 @@ TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;
     const auto passes = [&](bool isUp, qint64 large) {
-        disk.hold("large");
+        disk.block("large");
         const int done = disk.done().size();
         QVector<QString> keys;
         for (int i = 0; i < 30; i++) keys << QString("large%1-%2").arg(round).arg(i);
@@ -434,7 +434,7 @@ TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
         }
         book().queueWhenReady(keys);
         EXPECT_TRUE(eventually([&] { return disk.done().mid(done) == QStringList(keys.last() + ".txt"); }));
-        disk.letGo();
+        disk.unblock();
         EXPECT_TRUE(eventually([&] { return disk.done().size() == done + keys.size(); }));
     };
     for (const qint64 large : {50'000'000, 10'000'000}) {

@@ -46,7 +46,7 @@ using StopAllPoolsTest = TransferLoopsTest;
 TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto stopInTheMiddle = [this] {
-        disk.hold();
+        disk.block();
         startLoops();
         QVector<QString> keys;
         for (int i = 0; i < 40; i++) keys.append(QString("up%1").arg(i));

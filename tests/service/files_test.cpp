@@ -161,7 +161,7 @@ TEST_F(Files, WhatWasAnnouncedMustArrive) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-TEST_F(Files, MoreThanAHundredPartsAreAskedForLater) {
+TEST_F(Files, MoreThanAHundredPartsAreRequestedLater) {
     const QByteArray bytes(64 * 150, 'm');
     QJsonObject body = file("many", bytes, 64);
     QJsonArray all = body["partInfos"].toArray(), first, rest;

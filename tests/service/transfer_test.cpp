@@ -93,7 +93,7 @@ TEST_F(Transfer, AWholeFileGoesOnWhereItStopped) {
     EXPECT_TRUE(post(400, "contentSize: 1000").contains("<resultCode>0<"));
 }
 
-TEST_F(Transfer, FaultsStrikeWhereAskedFor) {
+TEST_F(Transfer, FaultsStrikeWhereRequested) {
     service.put("a", 3_MiB);
     const QString address = service.downloadAddress("a");
     service.cutAfter(1_MiB + 100);

@@ -79,7 +79,7 @@ private:
 
 // While the disk is stuck, the writer's queue fills up, and the download must stop reading from the network.
 // hddWritePressurePercent() must be 0 meanwhile: it measures slow writes, not a full queue.
-TEST(DiskWriter, AStuckDiskHoldsTheReadingBack) {
+TEST(DiskWriter, AStuckDiskStopsTheReading) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 40_MiB);
     writeFile(kit.path("a"), {});
@@ -141,7 +141,7 @@ TEST(DiskWriter, ADiskThatNeverTakesTheLastBytesEndsTheDownload) {
     EXPECT_EQ(28, download(part).code);
 }
 
-TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
+TEST(DiskWriter, ADownloadThatIsGivenUpDoesntWaitForQueuedWrites) {
     TransferKit kit(DiskKind::Rotating);
     kit.cloud.put("a.bin", 4_MiB);
     writeFile(kit.path("a"), {});
@@ -161,7 +161,7 @@ TEST(DiskWriter, WhoGivesUpWaitsForNothingThatIsStillQueued) {
 }
 
 // The next run goes on at the end of an unfinished file. So the file must have no hole.
-TEST(DiskWriter, AFileThatBeginsAnewHasNoHole) {
+TEST(DiskWriter, AFileThatStartsOverHasNoHole) {
     TransferKit kit(DiskKind::Rotating);
     const QByteArray remote = noise(12_MiB);
     kit.cloud.put("a.bin", remote);

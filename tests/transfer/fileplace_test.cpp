@@ -59,7 +59,7 @@ TEST_F(InProgress, aWholeContentThatIsStoppedBeforeItHasItsFileLeavesNothing) {
     EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
-TEST_F(InProgress, aWholeContentLeavesANameToWhomeverHasGotItMeanwhile) {
+TEST_F(InProgress, aWholeContentTakesNoNameThatIsTakenMeanwhile) {
     writeFile(folder.filePath("usual"), "");
     DownloadInProgress run = download();
     run.setStopTest([this] {
@@ -292,7 +292,7 @@ TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
 }
 
 // The new file must be private from the start. Otherwise a program could open it early, and go on reading it later.
-TEST_F(InProgress, NobodyReadsWhatReplacesAPrivateFileWhoCouldNotReadThatOne) {
+TEST_F(InProgress, WhatReplacesAPrivateFileIsPrivate) {
     writeFile(target, "diary");
     ASSERT_TRUE(QFile::setPermissions(target, QFile::ReadOwner | QFile::WriteOwner));
     DownloadInProgress run = download();

@@ -420,7 +420,7 @@ void makeOlder(const QString& path) {
     file.setFileTime(QDateTime::currentDateTime().addSecs(-10), QFileDevice::FileModificationTime);
 }
 
-TEST(TransferFaults, AFileThatChangesWhileItGoesUpIsNotReportedAsStored) {
+TEST(TransferFaults, AFileThatChangesWhileItIsUploadedIsNotReportedAsStored) {
     TransferKit kit;
     struct Change {
         const char* name;

@@ -26,7 +26,7 @@ struct CompanionLogins : LinkTest {
 };
 }  // namespace
 
-TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
+TEST_F(CompanionLogins, ANewOneReachesAllCompanions) {
     const Program sync("syncDisk.exe"), backup("cloudBackupDisk.exe");
     const companion::Companion service(companion::ServiceChannel);
     CServiceIpcManager::instance()->start(std::to_string(service.port()), "");
@@ -131,7 +131,7 @@ PEER(LogsIn) {
     std::cin.get();
 }
 
-TEST_F(CompanionLogins, ASilentCompanionHoldsUpNeitherALoginNorTheEnd) {
+TEST_F(CompanionLogins, ASilentCompanionBlocksNeitherALoginNorTheEnd) {
     const Program sync("syncDisk.exe", {{"", companion::Manner::IsSilent}});
     Peer host("LogsIn", qEnvironmentVariable("XDG_CONFIG_HOME"));
     EXPECT_TRUE(host.waitForOutput("logged in"));

@@ -171,7 +171,7 @@ public:
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
     QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
-    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers with this path, of all accounts
+    QList<NodePtr> transfersAt(const QString& localPath) const;  // finished transfers with this path, of all accounts
 
     // ---- listings ----
     // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place

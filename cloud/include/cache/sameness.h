@@ -16,12 +16,12 @@ namespace same {
 
 // Returns whether both are the same file or folder at the service. Comparing ids isn't enough: the root folders of
 // several spaces have the same id.
-CLOUD_API bool isNode(const CloudFileBase& one, const CloudFileBase& other);
-// Like isNode(), but two revisions of a file count as different.
-CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
+CLOUD_API bool isSameNode(const CloudFileBase& one, const CloudFileBase& other);
+// Like isSameNode(), but two revisions of a file count as different.
+CLOUD_API bool isSameRevision(const CloudFileBase& one, const CloudFileBase& other);
 // Returns whether both records of a file describe the same content. Compares the size, the revision, and the digests
 // that both of them have.
-CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
+CLOUD_API bool isSameContent(const CloudFile& one, const CloudFile& other);
 
 // ---- Do these paths name one folder? ----
 // A local folder can have several paths, because of symbolic links. This class looks up each path once. It reads the
@@ -29,7 +29,7 @@ CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 // answer.
 class CLOUD_API FolderNames {
 public:
-    bool areOne(const QString& folder, const QString& other);
+    bool areSameFolder(const QString& folder, const QString& other);
     QString placeOf(const QString& folder);  // the folder's path without links
 
 private:
@@ -52,7 +52,7 @@ CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const Q
 //  - an upload, if its local file has changed and still lies in the same folder;
 //  - a download, if its local file is gone, or another folder with another file has the path now (isOfOtherFolder()).
 //    It isn't downloaded again if the user has changed it.
-CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
+CLOUD_API bool needsNoTransfer(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----
 enum class LocalCopy {
@@ -116,7 +116,7 @@ struct Request {
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
 // Returns whether the request is so old that the service won't carry it out any more. What appears later in the target
 // folder doesn't come from it.
-CLOUD_API bool isSettled(qint64 asked, qint64 now);
+CLOUD_API bool isExpired(qint64 asked, qint64 now);
 // Returns whether the found name is the requested one, or what the service makes of it if it is taken: "a(1).txt".
 CLOUD_API bool isNameOrNumbered(const QString& found, const QString& asked);
 

@@ -157,9 +157,9 @@ public:
     //  - A stopped folder accepts again what a scan finds in it. The caller asks for that scan.
     //  - A file that has a run is checked once more before it counts as finished.
     // Tasks below a stopped folder, or in a top folder that has ended, stay as they are.
-    void bringAnew(const Keys& keys);
+    void transferAgain(const Keys& keys);
     // Call this when the task's row is written. From then on at(id) finds the task, and a download may begin.
-    void hasRow(const QString& lsid, int id);
+    void setRowId(const QString& lsid, int id);
     void remove(const Keys& keys);  // revokes their runs; the rows stay
     // Forgets all tasks and begins a new era for both directions. First waits until no long command is under way. Runs
     // go on until their workers end them. Returns the old contents, so that the caller destroys them without the mutex:
@@ -170,7 +170,7 @@ public:
     // Unfinished tasks below a stopped folder are stopped. Below a paused folder or a failed top folder, they are
     // paused or fail as well, except on the mounted drive. Queues nothing: the caller does that by start() or goOn().
     void load(const Tasks& tasks);
-    void expect(int tasks);  // reserves room for this many new tasks: whenever a table grows, other threads wait
+    void reserveMore(int tasks);  // reserves room for this many new tasks: whenever a table grows, other threads wait
 
     // ---- commands ----
     // start(), goOn(), pause() and stop() also apply to everything below these tasks, and adjust the folders above. All
@@ -221,11 +221,11 @@ public:
     // folder has an error although something below it still waits or runs: then call this again a little later.
     bool rollUp(const QString& lsid);
     // These two repair files below a top folder, because a host may have written a wrong status into their records.
-    // They return how many were wrong. failStrays() marks waiting uploads with an error as failed. holdStrays() pauses
+    // They return how many were wrong. failStrays() marks waiting uploads with an error as failed. pauseStrays() pauses
     // waiting files while the folder is pausing.
     int failStrays(const QString& root);
-    int holdStrays(const QString& root);
-    void settle(const QString& lsid);  // a pausing file without a run is paused from now on
+    int pauseStrays(const QString& root);
+    void finishPausing(const QString& lsid);  // a pausing file without a run is paused from now on
 
     // ---- uploads that wait for their folder ----
     // An upload in a folder begins when the service has that folder. If a worker takes the upload's key earlier, it
@@ -251,7 +251,7 @@ public:
     bool isNeeded(const QString& lsid) const;
     // Returns the tasks that can be deleted: stopped tasks that aren't needed (isNeeded()), and all folders of a tree
     // whose top folder has ended.
-    Tasks spent() const;
+    Tasks deletableTasks() const;
 
     // ---- scans ----
     // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned only when the

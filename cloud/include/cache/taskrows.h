@@ -37,7 +37,7 @@ public:
     void note(const QVector<Due>& due);
     void deliver();
     // For facts that a restart can do without: they are written with the task's next write, or by the next flush().
-    void withNext(const Due& row);
+    void withNextWrite(const Due& row);
 
     // Adds the rows of new tasks with the deferred writes, which also set the tasks' ids. Leaves out tasks for which
     // another call has added a row before that.
@@ -66,7 +66,7 @@ private:
     bool store(const Due& row);
     bool store(const QVector<Due>& rows);
     bool storeAll(const QVector<Due>& rows);
-    bool hasRow(const CloudFileBasePtr& task, int id, int writtenStatus);
+    bool setRowId(const CloudFileBasePtr& task, int id, int writtenStatus);
 
     TaskStore& m_store;
     QMutex m_mutex;  // the book locks it while it holds its own mutex: don't call the book while holding this one

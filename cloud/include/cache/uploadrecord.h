@@ -9,4 +9,4 @@
 CloudFileBasePtr newUpload(const QFileInfo& local, int accountId);
 // Returns whether the task still fits what is at its local path. A folder's task needs the same folder there. A file's
 // task only fails this check if a folder is there.
-CLOUD_API bool isOfWhatIsThere(const CloudFileBase& upload);
+CLOUD_API bool fitsLocalPath(const CloudFileBase& upload);

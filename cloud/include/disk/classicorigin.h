@@ -40,7 +40,7 @@ private:
         QString url;
         bool isCdn = false;
     };
-    qint64 lookAnew(const CloudFile& file, DownloadSource& source) const;
+    qint64 lookAgain(const CloudFile& file, DownloadSource& source) const;
     void tell(const CloudFile& file, State state) const;
 
     const Drive m_drive;

@@ -64,8 +64,8 @@ public:
     // ---- folders ----
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) override;
     qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder> folder) override;
-    qint64 missMovedDirs(QSharedPointer<CloudFileBase> folder) override;
-    // missMovedDirs() trusts what it has found for some seconds. After this call it asks the service again.
+    qint64 queueMovedDirs(QSharedPointer<CloudFileBase> folder) override;
+    // queueMovedDirs() trusts what it has found for some seconds. After this call it asks the service again.
     void lookForDirsAgain();
     bool getVideoCapUploadErr() { return m_videoCapUploadErr; }
     void resetVideoCapUploadErr() { m_videoCapUploadErr = false; }

@@ -68,7 +68,7 @@ private:
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
-    qint64 makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew = false);
+    qint64 recreate(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew = false);
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
     qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);

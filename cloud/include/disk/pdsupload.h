@@ -26,7 +26,7 @@ protected:
     virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
     // Called when the upload's target folder has vanished at the service. Returns 0 if it exists again and the task's
     // psid names it.
-    virtual qint64 makeFolderAnew();
+    virtual qint64 recreateFolder();
     // Limits how many parts are sent at a time.
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }
 

@@ -19,7 +19,7 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
 
 // Called when an upload's target folder has vanished at the service. If that folder belongs to the same upload, its own
 // task makes it again. The upload waits for that.
-void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
+void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task);
 
 // Notes in a file's task when its local folder was created. If another folder has the same path later, this time tells
 // them apart. If the folder's own task lacks this time, it gets it, too.

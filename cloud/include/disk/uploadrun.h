@@ -52,8 +52,8 @@ protected:
     // Sends a request, with several tries if it is repeatable. If the service still can't be reached or refuses, go()
     // normally gives up, but not after create() if repeatsCreation() is false.
     qint64 ask(const std::function<qint64()>& request);
-    bool hasChanged();                 // true if the local file has changed since it was measured, or is gone
-    void countAnew() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more
+    bool hasChanged();                  // true if the local file has changed since it was measured, or is gone
+    void resetTries() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more
     // Sends the uploader's range in one stream and updates the task's progress. alreadyThere: the number of bytes
     // before it.
     qint64 sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method, const QMap<QString, QString>& headers,

@@ -283,7 +283,7 @@ private:
     static void startConsumers(const QVector<Consumer*>& consumers);
     int refreshNow(int folderId);
     void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // `folder` may also be an account
-    void refreshAnew(const QSharedPointer<CloudFolder>& folder);    // even if it was just listed, or is being listed
+    void forceRefresh(const QSharedPointer<CloudFolder>& folder);   // even if it was just listed, or is being listed
     void listInBackground(const QSharedPointer<CloudFolder>& folder);
     void listAccountInBackground(const QSharedPointer<CloudFolder>& account);
 
@@ -296,8 +296,8 @@ private:
     int scanForUpload(const OpenScan& due, UploadScan& scan);
     int scanFolder(const OpenScan& due, const QString& localPath, UploadScan& scan);
     static int findOrCreate(const QString& localPath, int parentId, UploadScan& scan, int& folder);
-    static int askForPlace(const QString& localPath, int parentId, UploadScan& scan, int& folder);
-    int leaveOut(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
+    static int findOrCreateAtService(const QString& localPath, int parentId, UploadScan& scan, int& folder);
+    int listAsFailed(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
     int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
     // Continues the account's upload requests that were interrupted, for example by a logout. Stops when the era ends.
@@ -308,10 +308,10 @@ private:
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
 
     // ---- downloads ----
-    int comeDown(const OpenScan& due, OpenRequest& request);
-    int walk(const OpenScan& due, OpenRequest& request);
+    int downloadNode(const OpenScan& due, OpenRequest& request);
+    int scanForDownload(const OpenScan& due, OpenRequest& request);
     int makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry);
-    int leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request);
+    int listAsFailed(const OpenScan& due, qint64 failure, OpenRequest& request);
     int listAgain(const QSharedPointer<CloudFolder>& entry);
     void goOnWithDownloads(int account, Era era);  // like goOnWithUploads()
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);

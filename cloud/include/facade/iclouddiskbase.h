@@ -145,7 +145,7 @@ public:
                                int openMode, Era era = {});
     int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString& localDir2,
                                Era era = {}, TaskScanPtr* scan = nullptr);
-    void lookIntoMounted(const QString& lsid) override;
+    void scanMounted(const QString& lsid) override;
     int pushH5MountLoadCurrentPage(int id) override;
     int pushH5MountToastCurrentPage(int toast) override;
     int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
@@ -364,7 +364,7 @@ private:
     // login or logout has begun.
     std::shared_ptr<const Session> logIn(const QString& account);
     bool logOut();
-    void bringTasksOf(const QString& account, int userId);
+    void loadTasksOf(const QString& account, int userId);
     // Returns the session for a request that adds transfers; the caller holds it until the request ends. Returns null
     // if nobody is logged in or isMeant() refuses the session. Waits for a login that is under way. First carries out
     // waiting clicks on "pause all" and "start all", because these must not affect the new transfers.
@@ -374,21 +374,21 @@ private:
     std::shared_ptr<const Session> sessionOf(const QString& account, const TaskStore& tasks);
     void goOnWithMountedDrive();
     void startMounted(const QVector<int>& ids);
-    // Queues the task by calling call(). If it's a folder, also scans it before it returns. With scanOfCaller, the
-    // caller gets the scan instead and has to carry it out later, by lookIntoRequested().
+    // Queues the task by calling queueTask(). If it's a folder, also scans it before it returns. With scanOfCaller, the
+    // caller gets the scan instead and has to carry it out later, by scanForRequest().
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
-                        const std::function<void()>& call);
+                        const std::function<void()>& queueTask);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
     // Scan a folder on the mounted drive. If outOfReach isn't 0, the service hasn't answered an earlier scan, and this
-    // one fails with the same code at once. If a scan is broken off, lookIntoMounted() returns ScanBrokenOff.
-    // lookIntoRequested() then returns StopRequested if the folder was stopped, or Ok if it is scanned again later.
-    qint64 lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach = 0);
-    qint64 lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
+    // one fails with the same code at once. If a scan is broken off, scanMounted() returns ScanBrokenOff.
+    // scanForRequest() then returns StopRequested if the folder was stopped, or Ok if it is scanned again later.
+    qint64 scanForRequest(const TaskScanPtr& scan, qint64 outOfReach = 0);
+    qint64 scanMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
     // Prepares an unfinished folder task for another scan, because the folder was requested again. Returns false if the
     // task has just ended.
-    static bool lookThroughAgain(TaskStore& tasks, const QSharedPointer<CloudFileBase>& folder);
+    static bool prepareRescan(TaskStore& tasks, const QSharedPointer<CloudFileBase>& folder);
     bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code, TaskScanPtr* scanOfCaller = nullptr);
-    void forgetTransferLists();
+    void forgetBatches();
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // adds them to m_uploadingTask
     void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);

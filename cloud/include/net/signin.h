@@ -34,16 +34,16 @@ QString message(const Login& login, const QString& passId, const QString& ticket
 // something can't be encrypted or the settings have no address.
 QString address(Pages pages, const QString& message, const QString& key, const QString& publicKey);
 
-QString freshKey();
+QString randomKeyText();
 
 template <class Client>
 qint64 signInAddress(Client& client, Pages pages, const Login& login, QString& result) {
     QString passId, ticket, publicKey;
     qint64 code = client.getTempTicket(passId, ticket);
     // The nonce here and the secret below are two different random texts, because the nonce is sent unencrypted.
-    if (code == net::Success) code = client.rsaPublicKeyBywebLogin(freshKey(), publicKey);
+    if (code == net::Success) code = client.rsaPublicKeyBywebLogin(randomKeyText(), publicKey);
     if (code != net::Success) return code;
-    result = address(pages, message(login, passId, ticket), freshKey(), publicKey);
+    result = address(pages, message(login, passId, ticket), randomKeyText(), publicKey);
     return result.isEmpty() ? qint64(net::Unusable) : code;
 }
 

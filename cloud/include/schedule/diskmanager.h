@@ -32,7 +32,7 @@ public:
     // Looks whether somebody has moved an upload's folder, or a folder above it, at the service. A moved folder counts
     // as deleted and is made again, because the files belong where the user wanted them. The same goes for a renamed
     // one, except in families and groups. Returns an error if the service can't be asked.
-    virtual qint64 missMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
+    virtual qint64 queueMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
 
     // The next three functions send one request for several files. The first two return lists of the files that
     // succeeded and failed. The third one sets the `error` of each file instead.

@@ -20,7 +20,7 @@ public:
         return 1;
     }
     virtual int downloadDir(QSharedPointer<CloudFileBase>) { return 1; }
-    virtual void lookIntoMounted(const QString& /*lsid*/) {}  // scans a folder task of the mounted drive
+    virtual void scanMounted(const QString& /*lsid*/) {}  // scans a folder task of the mounted drive
 
     // News for the host's pages.
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }

@@ -39,7 +39,7 @@ private:
     void stopping(int code) override;
     int confirm() override;
     void end(int result) override;
-    bool canLast() const override;
+    bool canBeResumed() const override;
     int finishedPerCheckpoint() const override { return 3; }
     bool makeDurable() override;
     qint64 lastingBytes() const override { return sumSliceBytes(queue().slices); }

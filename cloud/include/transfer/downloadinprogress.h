@@ -84,7 +84,7 @@ public:
     // Writes the content from takeWhole() to a file. Does nothing for other downloads. If possible, the file has no
     // name until takeName() gives it the final one. Otherwise it gets the partial file's name.
     int write(const QString& wanted);
-    int keepNamed();  // if the file has no name yet, writes its content under the partial file's name
+    int ensureNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;
     const QFile& partial() const { return file; }
     bool isStopped() const { return isGivenUp && isGivenUp(); }
@@ -94,7 +94,7 @@ public:
     // Gives the file its final name. Returns false if something else has this name, if the partial file was deleted or
     // replaced, or if renaming fails (see lastSystemError()).
     bool takeName(const QString& wanted);
-    void hasPlace();  // the file has its final name: deletes the note and the rows
+    void forgetProgress();  // the file has its final name: deletes the note and the rows
 
 private:
     int open();
@@ -102,7 +102,7 @@ private:
     bool mayResume();
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
-    int beginAnew(qint64 length);
+    int resetFile(qint64 length);
     int compareHash(const std::function<bool()>& isStopped);  // returns a TransferResult::Code
 
     const QString sid, lsid;

@@ -80,7 +80,7 @@ protected:
     virtual void stopping(int) {}
     virtual void end(int result) = 0;                        // called when no slice is running any more
     virtual bool isDue(const Slice&) const { return true; }  // false: this slice isn't worth a checkpoint yet
-    virtual bool canLast() const { return true; }            // false: no checkpoints, as later runs can't use the bytes
+    virtual bool canBeResumed() const { return true; }       // false: no checkpoints, as later runs can't use the bytes
     virtual int finishedPerCheckpoint() const = 0;
     // Makes sure that the written bytes are on the local disk, so that a checkpoint may count them. It may be called on
     // a pool thread. Returns false if some bytes written since the last checkpoint are lost.

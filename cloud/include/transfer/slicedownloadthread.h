@@ -34,8 +34,8 @@ private:
     bool isOver() const;
 
     SliceDownloadQueue* const m_queue;
-    // True until a request has failed before any byte arrived. While true, the CDN address is tried first.
-    bool m_isFirstAttempt = true;
+    // True once a request has failed before any byte arrived. Until then, the CDN address is tried first.
+    bool m_hasFailed = false;
 };
 
 class CLOUD_API SliceDownloadThread : public SliceDownloadWorker {

@@ -412,7 +412,7 @@ TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
     return nullptr;
 }
 
-bool TaskBook::Core::comesHeld(const Entry& e) const {
+bool TaskBook::Core::beginsPaused(const Entry& e) const {
     const Entry* parent = parentOf(e);
     return hidesFolders() && parent && parent->isPausedFolder;
 }

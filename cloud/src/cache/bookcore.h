@@ -265,7 +265,7 @@ struct TaskBook::Core {
     Entry* blocker(const Entry& e) const;
     // On the mounted drive, returns whether the task's folder is paused: then a task that is new or begins again is
     // paused at once. On the other drives returns false: there, callers look for a paused folder with blocker().
-    bool comesHeld(const Entry& e) const;
+    bool beginsPaused(const Entry& e) const;
     static bool isNeeded(const Entry& e);
     // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a bad name gives a
     // file a code of its own: "the name of a folder above isn't valid".

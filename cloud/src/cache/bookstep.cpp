@@ -117,7 +117,7 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
 }
 
 // If a scan has failed to list this subfolder, lets the next scan try again and returns true.
-bool TaskBook::Step::takeInAgain(Entry& e) {
+bool TaskBook::Step::allowRescan(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
     setScan(e, core.hidesFolders() ? SCAN_COMPLETE : SCAN_DUE);
     return true;
@@ -132,7 +132,7 @@ void TaskBook::Step::setPausedFolder(Entry& e, bool isHeld) {
 
 void TaskBook::Step::backToWaiting(Entry& e) {
     const Entry* above = core.blocker(e);
-    const bool isHeld = (above && above->isPausedFolder) || (e.isOver() && !e.folder && core.comesHeld(e));
+    const bool isHeld = (above && above->isPausedFolder) || (e.isOver() && !e.folder && core.beginsPaused(e));
     // If the folder above waits for a login, the next login starts it and everything in it that has the same error. So
     // the task gets this error, too.
     const bool waitsForLogin = above && core.isPausedWhole(*above) && task::isOfLogin(above->record->error);
@@ -176,7 +176,7 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     // If the user has clicked "pause all" since the request began, a task at the top is paused. A task in a folder is
     // paused if its folder is.
     const bool isAskedBefore = !parent && era.number && era.click != core.side(direction).click;
-    if (core.comesHeld(e) || (isAskedBefore && core.side(direction).isAllPaused)) {
+    if (core.beginsPaused(e) || (isAskedBefore && core.side(direction).isAllPaused)) {
         setPausedFolder(e, true);
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
@@ -363,7 +363,7 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     if (!path.isEmpty()) e.record->setserverParentPath(path);
     const TaskRows::Due row{e.record, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
     // A file's row can be written later: after a restart, the file's task gets the folder's id again.
-    e.folder ? due(e, row.fields, false) : core.store.rows().withNext(row);
+    e.folder ? due(e, row.fields, false) : core.store.rows().withNextWrite(row);
     return Way::Open;
 }
 
@@ -432,7 +432,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     queueParked(e.lsid);
 }
 
-void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
+void TaskBook::Step::uploadAgainBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
         // On the mounted drive, a finished file may become "stopped" when the user removes it from the list. Its stage
         // still shows that it had arrived.
@@ -446,37 +446,37 @@ void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
             run->m_isGone = run->m_isGone || !e->folder;
             run->m_isMoved = run->m_isMoved || isMoved;
         } else if (wouldFollow || hadArrived(*e)) {
-            lose(*e);
+            uploadAgain(*e);
         }
     }
 }
 
-void TaskBook::Step::lose(Entry& e) {
+void TaskBook::Step::uploadAgain(Entry& e) {
     // Change the stage first: if a folder has STAGE_DONE but no id, recoverServerId() gives it back the old id.
     if (e.folder) e.record->status2 = STAGE_BEGUN;
     e.record->setpsid({});
     e.record->setsid({});
     e.record->askedAt = 0;  // the service hasn't been asked yet to create it again
     e.isMade = false;
-    beginAnew(e);
+    transferFromStart(e);
 }
 
-bool TaskBook::Step::isLost(const Entry& e) const {
+bool TaskBook::Step::isFolderGone(const Entry& e) const {
     if (e.folder) return e.record->getsid().isEmpty();
     const Entry* above = core.find(e.record->getplsid());
     return above && above->record->getsid() != e.record->getpsid();
 }
 
-void TaskBook::Step::loseElsewhere(Entry& e) {
+void TaskBook::Step::uploadAgainIfMoved(Entry& e) {
     const QString folder = e.record->getpsid();
     const Entry* above = core.find(e.record->getplsid());
     if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
     if (e.state() == State::Stopped || core.topOf(e).isOver()) return;
-    lose(e);  // before loseBelow(), or the uploads in this folder would get its old id again
-    if (e.folder) loseBelow(e, true);
+    uploadAgain(e);  // before uploadAgainBelow(), or the uploads in this folder would get its old id again
+    if (e.folder) uploadAgainBelow(e, true);
 }
 
-void TaskBook::Step::beginAnew(Entry& e) {
+void TaskBook::Step::transferFromStart(Entry& e) {
     e.record->status2 = e.folder ? int(STAGE_BEGUN) : int(STAGE_NONE);
     e.record->currentSize = 0;
     if (const auto file = e.record.dynamicCast<CloudFile>()) {
@@ -493,7 +493,7 @@ void TaskBook::Step::beginAnew(Entry& e) {
         queueWhenReady(e);
 }
 
-void TaskBook::Step::bringAnew(Entry& e) {
+void TaskBook::Step::transferAgain(Entry& e) {
     const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (download) download->askAgain();
     if (TaskRun* run = e.folder || download ? nullptr : core.runs.value(e.lsid)) run->m_isUploadAskedAgain = true;
@@ -510,9 +510,9 @@ void TaskBook::Step::bringAnew(Entry& e) {
     // If the task doesn't know when its local folder was created, that path may lead to another memory card now. With
     // askedAt = 0, the upload replaces no file in the cloud.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
-    // beginAnew() queues the file when it is ready. A folder is queued by the scan that follows.
+    // transferFromStart() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)
-        beginAnew(e);
+        transferFromStart(e);
     else if (e.state() == State::Stopped)
         e.isMade ? set(e, State::Finished) : backToWaiting(e);
     if (wasThere) e.record->status2 = STAGE_DONE;  // so its run sends the file only if it has changed
@@ -631,11 +631,11 @@ void TaskBook::Step::wake(Entry& e, bool isMeant) {
     if (above && above->commandedIn == m_number) return;
     if (isMeant) setPausedFolder(e, false);
     if (e.isOver()) return;
-    if (e.root && takeInAgain(e)) m_rescans.insert(e.root->lsid);
+    if (e.root && allowRescan(e)) m_rescans.insert(e.root->lsid);
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
     // No thread works on it: a host may have written "running" into the record.
-    const bool isForsaken = isUnderWay && !e.isRoot() && !core.isBusy(e.lsid);
-    if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
+    const bool isWithoutWorker = isUnderWay && !e.isRoot() && !core.isBusy(e.lsid);
+    if (e.state() == State::Held || e.state() == State::Pausing || isWithoutWorker) set(e, State::Waiting);
     if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) queueWhenReady(e);
 }
 

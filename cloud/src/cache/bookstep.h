@@ -25,7 +25,7 @@ public:
 
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);
-    bool takeInAgain(Entry& folder);
+    bool allowRescan(Entry& folder);
     void setPausedFolder(Entry& e, bool isHeld);
     void backToWaiting(Entry& e);  // or to paused, if a folder above it is paused
 
@@ -56,12 +56,14 @@ public:
     void showEnded(Entry& e);
     // The folder has vanished at the service: files that had arrived in it are uploaded again. isMoved: see
     // folderIsGone().
-    void loseBelow(Entry& folder, bool isMoved);
-    void lose(Entry& e);                // forgets sid and psid, and uploads e from the beginning
-    bool isLost(const Entry& e) const;  // whether e is a folder that is gone, or a file that was sent to such a folder
-    void loseElsewhere(Entry& e);       // calls lose() if psid still names a folder that was moved at the service
-    void bringAnew(Entry& e);           // the user has requested e again, or its file has changed
-    void beginAnew(Entry& e);           // transfers e again from the first byte
+    void uploadAgainBelow(Entry& folder, bool isMoved);
+    void uploadAgain(Entry& e);  // forgets sid and psid, and uploads e from the beginning
+    // Whether e is a folder that is gone, or a file that was sent to such a folder.
+    bool isFolderGone(const Entry& e) const;
+    // Calls uploadAgain() if psid still names a folder that was moved at the service.
+    void uploadAgainIfMoved(Entry& e);
+    void transferAgain(Entry& e);      // the user has requested e again, or its file has changed
+    void transferFromStart(Entry& e);  // transfers e again from the first byte
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 

@@ -167,7 +167,7 @@ CloudCache::NodePtr CloudCache::findText(const QString& text, int field, int par
 }
 
 CloudCache::NodePtr CloudCache::childLike(const CloudFileBase& node, int parentId) const {
-    const auto isLike = [&node](const CloudFileBase& known) { return same::isRevision(known, node); };
+    const auto isLike = [&node](const CloudFileBase& known) { return same::isSameRevision(known, node); };
     return findText(node.getsid(), CloudDb::sid, parentId, false, true, isLike);
 }
 

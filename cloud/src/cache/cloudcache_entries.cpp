@@ -66,7 +66,7 @@ int CloudCache::downloadNumber(int id) const {
     return list ? list->childrenSize() : -1;
 }
 
-QList<CloudCache::NodePtr> CloudCache::downloadsAt(const QString& localPath) const {
+QList<CloudCache::NodePtr> CloudCache::transfersAt(const QString& localPath) const {
     QVector<int> ids;
     for (const int account : childrenOf(treeRoot))
         ids += treeStore().fetchId(localPath, getFinishList(account), CloudDb::localPath);

@@ -74,7 +74,7 @@ void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
                       m_book.failStrays(lsid));
         logRollUp(*task, *root);
         logNormalized(" normalize pausing upload children", " after normalize upload pause", *root,
-                      m_book.holdStrays(lsid));
+                      m_book.pauseStrays(lsid));
         isUnclear = m_book.rollUp(lsid);
     }
     if (!isUnclear) return clearUpdateStatusTimeout(lsid);

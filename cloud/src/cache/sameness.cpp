@@ -28,12 +28,12 @@ QString folderOf(const CloudFileBase& task) {
 }
 
 // Returns when the task's folder was created, or for a file the folder in which it lies. Empty if nobody knows.
-QString madeOf(const CloudFileBase& task) {
+QString notedCreation(const CloudFileBase& task) {
     const QString stamp = task.getlocalStamp();
     return task.nodeType == NodeFolder ? stamp : stamp.section(' ', StampSize, StampSize);
 }
 
-QString whenMade(const QString& folder) {
+QString creationOf(const QString& folder) {
     const qint64 made = createdNs(folder);
     return made && keepsFileNumbers(folder) ? QString::number(made) : QString();
 }
@@ -83,16 +83,16 @@ bool isDownloadedFile(const CloudFileBase& task) { return task.operType == OperD
 
 }  // namespace
 
-bool isNode(const CloudFileBase& one, const CloudFileBase& other) {
+bool isSameNode(const CloudFileBase& one, const CloudFileBase& other) {
     return one.businessType == other.businessType && one.getbusinessRootSid() == other.getbusinessRootSid() &&
            one.getsid() == other.getsid();
 }
 
-bool isRevision(const CloudFileBase& one, const CloudFileBase& other) {
-    return isNode(one, other) && one.nodeType == other.nodeType && revisionOf(one) == revisionOf(other);
+bool isSameRevision(const CloudFileBase& one, const CloudFileBase& other) {
+    return isSameNode(one, other) && one.nodeType == other.nodeType && revisionOf(one) == revisionOf(other);
 }
 
-bool isContent(const CloudFile& one, const CloudFile& other) {
+bool isSameContent(const CloudFile& one, const CloudFile& other) {
     return one.size == other.size && one.getrevisionId() == other.getrevisionId() &&
            !differ(one.getMD5(), other.getMD5()) && !differ(one.getHASH(), other.getHASH());
 }
@@ -105,7 +105,7 @@ QString FolderNames::placeOf(const QString& folder) {
     return *place;
 }
 
-bool FolderNames::areOne(const QString& folder, const QString& other) {
+bool FolderNames::areSameFolder(const QString& folder, const QString& other) {
     return folder == other || placeOf(folder) == placeOf(other);
 }
 
@@ -123,7 +123,7 @@ QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString
         const QString folder = path.left(path.size() - name.size() - 1);
         const QSet<QStringView> folders = foldersOf.value(name);
         if (folders.contains(folder)) return path;
-        const auto isIt = [&](QStringView other) { return names.areOne(other.toString(), folder); };
+        const auto isIt = [&](QStringView other) { return names.areSameFolder(other.toString(), folder); };
         const auto known = std::find_if(folders.begin(), folders.end(), isIt);
         return known == folders.end() ? path : known->toString() + '/' + name.toString();
     });
@@ -137,9 +137,9 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNa
     if (!isSameWay || !(isInSameTask || isDownloadedFile(asked))) return false;
     const auto isInOneFolder = [&] {
         const QString folder = targetOf(known), other = targetOf(asked);
-        return names ? names->areOne(folder, other) : folder == other;
+        return names ? names->areSameFolder(folder, other) : folder == other;
     };
-    if (asked.operType == OperDownload) return isRevision(known, asked) && isInOneFolder();
+    if (asked.operType == OperDownload) return isSameRevision(known, asked) && isInOneFolder();
     const QString path = known.getlocalPath(), other = asked.getlocalPath();
     return nameOf(path) == nameOf(other) && !isOtherFolder(known, asked) && known.businessType == asked.businessType &&
            known.getbusinessRootSid() == asked.getbusinessRootSid() && haveOneTarget(known, asked) &&
@@ -153,17 +153,17 @@ bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& na
     return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }
 
-bool isStillThere(const CloudFile& arrived, const FileStamp& now) {
+bool needsNoTransfer(const CloudFile& arrived, const FileStamp& now) {
     if (arrived.operType == OperDownload) return now.exists() && !isOfOtherFolder(arrived, now);
     return !now.exists() || arrived.getlocalStamp().isEmpty() || isStampOf(arrived, now) || hasOtherFolder(arrived);
 }
 
 LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now) {
     const bool isKnown =
-        now.exists() && arrived && task::state(arrived->status) == task::State::Finished && isNode(*arrived, asked);
+        now.exists() && arrived && task::state(arrived->status) == task::State::Finished && isSameNode(*arrived, asked);
     if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
     if (!mayBeUnwritten(*arrived, now)) return LocalCopy::Edited;
-    if (isContent(*arrived, asked)) return LocalCopy::Asked;
+    if (isSameContent(*arrived, asked)) return LocalCopy::Asked;
     return isStampOf(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Unknown;
 }
 
@@ -175,7 +175,7 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
                 const QVector<CloudFileBasePtr>& downloads) {
     const auto hasBroughtIt = [&](const CloudFileBasePtr& task) {
         const auto known = task.dynamicCast<CloudFile>();
-        return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) &&
+        return known && known->status == STATUS_DOWN_FINISH && isSameRevision(*known, download) &&
                (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
     // If the path has an added number, as in "a(1).txt", only a certain match proves that this task has downloaded the
@@ -186,7 +186,7 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
 }
 
 void noteStamp(CloudFile& task, const FileStamp& stamp) {
-    const QString made = madeOf(task);
+    const QString made = notedCreation(task);
     const QString text = stamp.exists() ? textOf(stamp) : QString();
     task.setlocalStamp(text.isEmpty() || made.isEmpty() ? text : text + ' ' + made);
 }
@@ -224,24 +224,24 @@ bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::functio
 }
 
 void noteFolder(CloudFileBase& task) {
-    if (task.nodeType == NodeFolder) return task.setlocalStamp(whenMade(task.getlocalPath()));
+    if (task.nodeType == NodeFolder) return task.setlocalStamp(creationOf(task.getlocalPath()));
     QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
     if (numbers.isEmpty()) return;
     while (numbers.size() < StampSize) numbers << "0";  // older versions have noted fewer
-    const QString made = whenMade(folderOf(task));
+    const QString made = creationOf(folderOf(task));
     if (!made.isEmpty()) numbers << made;
     task.setlocalStamp(numbers.join(' '));
 }
 
-bool isFolderKnown(const CloudFileBase& task) { return !madeOf(task).isEmpty(); }
+bool isFolderKnown(const CloudFileBase& task) { return !notedCreation(task).isEmpty(); }
 
 bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now) {
-    const QString before = madeOf(noted), made = madeOf(now);
+    const QString before = notedCreation(noted), made = notedCreation(now);
     return !before.isEmpty() && !made.isEmpty() && before != made;
 }
 
 bool hasOtherFolder(const CloudFileBase& task) {
-    const QString before = madeOf(task), now = before.isEmpty() ? QString() : whenMade(folderOf(task));
+    const QString before = notedCreation(task), now = before.isEmpty() ? QString() : creationOf(folderOf(task));
     return !now.isEmpty() && now != before;
 }
 
@@ -263,7 +263,7 @@ bool isOutcome(const CloudFileBase& found, const Request& request) {
            made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
 }
 
-bool isSettled(qint64 asked, qint64 now) { return now > asked + AskedTogether; }
+bool isExpired(qint64 asked, qint64 now) { return now > asked + AskedTogether; }
 
 bool isNameOrNumbered(const QString& found, const QString& asked) {
     if (found == asked) return true;

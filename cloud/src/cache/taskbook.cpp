@@ -171,13 +171,13 @@ CloudFileBasePtr TaskBook::askAgain(const CloudFileBase& file) {
     return known->record;
 }
 
-void TaskBook::bringAnew(const Keys& keys) {
+void TaskBook::transferAgain(const Keys& keys) {
     Step step(*this, Step::By::User);
     for (const QString& lsid : keys)
-        if (Entry* e = step.core.find(lsid)) step.bringAnew(*e);
+        if (Entry* e = step.core.find(lsid)) step.transferAgain(*e);
 }
 
-void TaskBook::hasRow(const QString& lsid, int id) {
+void TaskBook::setRowId(const QString& lsid, int id) {
     Step step(*this);
     Entry* e = step.core.find(lsid);
     if (!e) return;
@@ -235,7 +235,7 @@ void TaskBook::load(const Tasks& tasks) {
     making.keepRowsOf(step.core);
 }
 
-void TaskBook::expect(int tasks) {
+void TaskBook::reserveMore(int tasks) {
     const auto grow = [&](auto& table) {
         std::lock_guard lock(m_core->mutex);
         if (const int all = int(m_core->entries.size()) + tasks; all > table.capacity()) table.reserve(all);
@@ -303,7 +303,7 @@ void TaskBook::foundAgain(const QString& lsid) {
     Step step(*this);
     Entry* e = step.core.find(lsid);
     if (!e || e->isOver() || e->pending == Pending::Stop) return;
-    step.takeInAgain(*e);
+    step.allowRescan(*e);
     if (step.core.runs.contains(lsid) || step.core.blocker(*e)) return;
     if (e->state() == task::State::Held && !e->hasFailed()) return;  // the user has paused it
     step.set(*e, task::State::Waiting);
@@ -392,7 +392,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     e->record->askedAt = 0;  // nobody has asked the service for the new folder yet
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.core.count(*e);
-    if (!step.core.topOf(*e).isOver()) step.loseBelow(*e, isMoved);
+    if (!step.core.topOf(*e).isOver()) step.uploadAgainBelow(*e, isMoved);
     // Written after the folder's contents: if the process is killed before, the row keeps the old id. Then the next
     // upload to the folder finds out again that it is gone.
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
@@ -424,7 +424,7 @@ int TaskBook::failStrays(const QString& root) {
     return count;
 }
 
-int TaskBook::holdStrays(const QString& root) {
+int TaskBook::pauseStrays(const QString& root) {
     Step step(*this);
     const Entry* folder = step.core.find(root);
     if (!folder || !folder->isPausedFolder || folder->state() != task::State::Pausing) return 0;
@@ -440,7 +440,7 @@ int TaskBook::holdStrays(const QString& root) {
     return count;
 }
 
-void TaskBook::settle(const QString& lsid) {
+void TaskBook::finishPausing(const QString& lsid) {
     Step step(*this);
     Entry* e = step.core.find(lsid);
     if (e && !e->folder && e->state() == task::State::Pausing && !step.core.isBusy(lsid))
@@ -518,7 +518,7 @@ bool TaskBook::isNeeded(const QString& lsid) const {
     return e && Core::isNeeded(*e);
 }
 
-TaskBook::Tasks TaskBook::spent() const {
+TaskBook::Tasks TaskBook::deletableTasks() const {
     std::lock_guard lock(m_core->mutex);
     Tasks found;
     for (const auto& [lsid, e] : m_core->entries) {

@@ -18,9 +18,9 @@ UploadLimitFailTaskCache* UploadLimitFailTaskCache::instance() {
 
 void UploadingTaskCache::remove(const QString& lsid) {
     TaskIdSet::remove(lsid);
-    CloudDiskCache::instance()->book().settle(lsid);
+    CloudDiskCache::instance()->book().finishPausing(lsid);
 }
 void DownloadingTaskCache::remove(const QString& lsid) {
     TaskIdSet::remove(lsid);
-    CloudDiskCache::instance()->book().settle(lsid);
+    CloudDiskCache::instance()->book().finishPausing(lsid);
 }

@@ -106,7 +106,7 @@ bool TaskRows::storeAll(const QVector<Due>& rows) {
     return transaction.commit() && areStored;
 }
 
-bool TaskRows::hasRow(const CloudFileBasePtr& task, int id, int writtenStatus) {
+bool TaskRows::setRowId(const CloudFileBasePtr& task, int id, int writtenStatus) {
     if (id == -1)
         return REFUSED(false) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
                               << ", name = " << task->getname() << ", status = " << task->status
@@ -117,7 +117,7 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id, int writtenStatus) {
     if (m_store.book().rowStatus(*task) != writtenStatus)
         later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error}}});
     m_store.forgetDeleted(id);
-    m_store.book().hasRow(task->getlsid(), id);
+    m_store.book().setRowId(task->getlsid(), id);
     return true;
 }
 
@@ -127,7 +127,7 @@ void TaskRows::note(const QVector<Due>& due) {
     for (const Due& row : due) add(row.task, row.fields);
 }
 
-void TaskRows::withNext(const Due& row) {
+void TaskRows::withNextWrite(const Due& row) {
     QMutexLocker lock(&m_mutex);
     Due& known = m_withNext[row.task.data()];
     known.task = row.task;
@@ -276,7 +276,7 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
 
 bool TaskRows::addNow(const CloudFileBasePtr& task) {
     const int status = task->status;
-    return hasRow(task, m_store.addRow(task), status);
+    return setRowId(task, m_store.addRow(task), status);
 }
 
 // The tasks get their ids after the commit: if the transaction fails, no row has these ids.
@@ -290,7 +290,7 @@ QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& task
     });
     QVector<CloudFileBasePtr> added;
     for (int i = 0; i < tasks.size(); ++i)
-        if (hasRow(tasks[i], areWritten ? ids[i] : -1, statuses.value(i))) added.append(tasks[i]);
+        if (setRowId(tasks[i], areWritten ? ids[i] : -1, statuses.value(i))) added.append(tasks[i]);
     return added;
 }
 

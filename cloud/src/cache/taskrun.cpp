@@ -93,7 +93,7 @@ void TaskRun::close(Step& step, Last last) {
     // A command may have written the row before the worker changed these fields. So they are written once more.
     if (m_revoked) step.due(*e, {CloudDiskDb::status2, CloudDiskDb::error}, false);
     last(*e);
-    if (m_isMoved) step.loseElsewhere(*e);  // otherwise an upload would still go to the moved folder
+    if (m_isMoved) step.uploadAgainIfMoved(*e);  // otherwise an upload would still go to the moved folder
 }
 
 template <class Step>
@@ -162,13 +162,13 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
 // Returns whether the task has to run once more after a success, and prepares an upload for that.
 template <class Step, class Entry>
 bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
-    if (m_isGone && step.isLost(e)) {  // the service no longer has this folder, or the file's folder
-        if (!e.folder) step.lose(e);
+    if (m_isGone && step.isFolderGone(e)) {  // the service no longer has this folder, or the file's folder
+        if (!e.folder) step.uploadAgain(e);
         return true;
     }
     if (isDownloadAskedAgain(*m_task)) return true;
     if (!m_isUploadAskedAgain) return false;
-    step.beginAnew(e);
+    step.transferFromStart(e);
     e.record->status2 = STAGE_DONE;  // so the next run first checks whether the file has changed
     return true;
 }

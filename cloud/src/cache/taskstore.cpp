@@ -97,12 +97,12 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
         const QDateTime now = QDateTime::currentDateTimeUtc();
         for (const TaskRunPtr& run : runs) {
             modify(run->task()->getlsid(), Db::taskStartTime, now, false, false);
-            m_rows.withNext({run->task(), {Db::taskStartTime}});
+            m_rows.withNextWrite({run->task(), {Db::taskStartTime}});
         }
     }
     const QVector<Ending> endings = endAll(runs, code);
-    // A download that was requested again goes on, although a file has arrived. Its row needs what withNext() has kept
-    // about this file. Otherwise the download couldn't replace the file after a kill, and would save a second one
+    // A download that was requested again goes on, although a file has arrived. Its row needs what withNextWrite() has
+    // kept about this file. Otherwise the download couldn't replace the file after a kill, and would save a second one
     // beside it.
     for (int i = 0; i < runs.size(); i++)
         if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});

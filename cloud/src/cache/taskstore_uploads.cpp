@@ -41,7 +41,7 @@ TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const U
     const CloudFileBasePtr folder = at(facts.plsid);
     for (int i = 0; i < tasks.size(); ++i) {
         const CloudFileBasePtr known = tasks[i];
-        if (known && isOfWhatIsThere(*known)) {
+        if (known && fitsLocalPath(*known)) {
             m_book.foundAgain(known->getlsid());
             known->recordTimestamp("makeNode2");
             continue;

@@ -134,7 +134,7 @@ bool TreeEntries::loadPart() {
     if (ids.isEmpty()) {       // the whole list: it is split into parts
         tree.relist(list.id);  // reads the list again: ICloudDisk may have imported some tasks and deleted their rows
         const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
-        book().expect(all.size());
+        book().reserveMore(all.size());
         for (int first = 0; first < all.size(); first += EntriesAtOnce)
             unread.enqueue({list, all.mid(first, EntriesAtOnce)});
         return true;

@@ -27,7 +27,7 @@ CloudFileBasePtr newUpload(const QFileInfo& local, int accountId) {
     return task;
 }
 
-bool isOfWhatIsThere(const CloudFileBase& upload) {
+bool fitsLocalPath(const CloudFileBase& upload) {
     const bool isFolder = upload.nodeType == NodeFolder;
     return isFolder == QFileInfo(upload.getlocalPath()).isDir() && !(isFolder && same::hasOtherFolder(upload));
 }

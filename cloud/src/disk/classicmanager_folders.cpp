@@ -15,7 +15,7 @@ const QString StorageKey = QStringLiteral("cloudDir"), DownloadKey = QStringLite
 
 // Returns whether this user can safely keep files in the folder. If several people use the computer, another one may
 // have created it to get everybody's files. Or only the administrator may write to it.
-bool isForUs(const QString& folder) { return !isSomebodyElses(folder) && isDownloadPathWritable(folder); }
+bool isForUs(const QString& folder) { return !isOfAnotherUser(folder) && isDownloadPathWritable(folder); }
 
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;

@@ -45,7 +45,7 @@ qint64 ClassicOrigin::connect() {
 // The task knows the content from a listing, which may be outdated. So this asks the service again in three cases: some
 // bytes are here already, an attempt has failed, or a large file has neither digest nor revision. If the service
 // doesn't describe the file any more, earlier bytes are given up. If it can't be asked, they are kept for a later run.
-qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
+qint64 ClassicOrigin::lookAgain(const CloudFile& file, DownloadSource& source) const {
     // find() may be called again after the bytes have arrived. Those of a small file may then be in memory only,
     // without a partial file.
     const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();
@@ -80,7 +80,7 @@ qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& 
     describeContent(file, source);
     const bool isOlderVersion = !request.version.isEmpty() && request.contentID != request.currentSid;
     if (file.getrevisionId().isEmpty() && !isOlderVersion)
-        if (const qint64 unclear = lookAnew(file, source)) return unclear;
+        if (const qint64 unclear = lookAgain(file, source)) return unclear;
     source.contentHashAlgorithm = source.contentHash.isEmpty() ? QString() : QString("md5");
 
     m_isLarge = source.size >= defaultDownloadSliceSize;

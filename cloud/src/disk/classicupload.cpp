@@ -49,7 +49,7 @@ qint64 ClassicUpload::resume() {
     }
     const bool canGoOn = isOpen && QUrl(state->url).isValid() && arrived >= 0 && arrived < m_stamp.size;
     if (!canGoOn) return task::ParentMissing;
-    if (arrived > m_furthest) countAnew();
+    if (arrived > m_furthest) resetTries();
     m_furthest = qMax(m_furthest, arrived);
     reach(arrived);
     keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, state->url}});
@@ -148,7 +148,7 @@ qint64 ClassicUpload::create() {
                                    << ", get upload task error. err = " << code;
         const bool isFolderGone = code == task::ParentMissing || code == task::UnknownToClassic;
         if (!isFolderGone || !store().at(m_file->getplsid())) return code;
-        makeAnewAbove(store(), m_file);
+        queueFolderAbove(store(), m_file);
         return task::ParentNotRepaired;
     }
     if (!response.isNeedUpload) {
@@ -237,7 +237,7 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     // The row already has the digest, by which findCopy() finds the file at the service after a crash. So a small
     // upload needn't wait until the other fields are written.
     const bool canBeFound = m_isOffered && m_file->askedAt != 0 && m_stamp.size <= largestQuickSend;
-    if (canBeFound) return store().rows().withNext(row);
+    if (canBeFound) return store().rows().withNextWrite(row);
     store().rows().note({row});
     store().rows().nowNoted({known});  // writes the row, together with those of other threads
 }

@@ -119,7 +119,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;
         if ((code == task::ParentMissing || code == task::UnknownToClassic) && cache().at(folder->getplsid())) {
-            makeAnewAbove(cache(), folder);
+            queueFolderAbove(cache(), folder);
             return task::ParentNotRepaired;
         }
         if (tries == MostTries || task::isLasting(code)) return code;

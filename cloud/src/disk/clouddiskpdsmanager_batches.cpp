@@ -165,7 +165,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
             const bool canBeFound =
                 !isSharedSpace(file->businessType) && copy.getname() == QFileInfo(file->getlocalPath()).fileName();
             if (!canBeFound) kept.append(known);
-            canBeFound&& copy.size <= largestQuickSend ? rows.withNext(row) : rows.note({row});
+            canBeFound&& copy.size <= largestQuickSend ? rows.withNextWrite(row) : rows.note({row});
         }
     });
     if (!kept.isEmpty()) rows.nowNoted(kept);  // with an empty list, this would wait for other threads' writes

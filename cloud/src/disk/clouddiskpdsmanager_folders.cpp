@@ -61,7 +61,7 @@ static Guarded<QHash<QString, Clock::time_point>>& dirsInPlace() { return lastin
 
 void CloudDiskPDSManager::lookForDirsAgain() { dirsInPlace()->clear(); }
 
-qint64 CloudDiskPDSManager::missMovedDirs(QSharedPointer<CloudFileBase> folder) {
+qint64 CloudDiskPDSManager::queueMovedDirs(QSharedPointer<CloudFileBase> folder) {
     constexpr std::chrono::seconds ForAllInIt{5};
     for (; folder && folder->operType == OperUpload; folder = store().at(folder->getplsid())) {
         const QString sid = folder->getsid(), lsid = folder->getlsid();

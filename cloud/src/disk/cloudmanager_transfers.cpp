@@ -96,7 +96,7 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
         // this search or by the next one.
         const auto step = CloudDb::instance()->hold();
         // Some files are sent, but not yet in the finished list. When their runs end, they are uploaded once more.
-        book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
+        book.transferAgain(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
             return entry->realDownloadId == folder && entry->getpsid() == formerSid &&
                    entry->currentSize >= entry->size;
         })));
@@ -122,13 +122,13 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
 qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                                const std::function<bool()>& isStopped) {
     const NameInWork turn(accountOf(id) + '/', isStopped);  // one thread per account: others may need the same folders
-    return turn.isMine() ? makeAnew(id, goneSid, localFolder, era) : qint64(task::StopRequested);
+    return turn.isMine() ? recreate(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
 // Creates the folder again, with the folders below it and the missing ones above it. A folder without the local
 // folder's name is the target that the user has chosen. It isn't created again and keeps its id, so that a later start
 // works if the user has restored it.
-qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew) {
+qint64 CloudManager::recreate(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew) {
     const auto folder = tree().getCloudFolderById(id);
     const auto above = folder ? tree().getCloudFolderById(folder->pid) : nullptr;
     const bool isOfUpload =
@@ -143,12 +143,12 @@ qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& loc
     if (code == task::Ok) code = sendAgain(id, goneSid, era);
     if (code != task::Ok) setSid(goneSid);
     if (isFolderGone(code) && !isAboveNew)
-        return makeAnew(above->id, above->getsid(), QFileInfo(localFolder).path(), era);
+        return recreate(above->id, above->getsid(), QFileInfo(localFolder).path(), era);
     for (const int child : code == task::Ok ? tree().childrenOf(id) : QVector<int>()) {
         const auto below = tree().getCloudFolderById(child);
         const QString local = below ? localFolder + '/' + below->getname() : QString();
         // If there is no such local folder, the folder is only created again when a file is uploaded into it.
-        if (below && QFileInfo(local).isDir()) makeAnew(child, below->getsid(), local, era, true);
+        if (below && QFileInfo(local).isDir()) recreate(child, below->getsid(), local, era, true);
     }
     return code;
 }

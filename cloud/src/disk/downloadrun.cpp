@@ -167,7 +167,7 @@ static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QStri
     if (file.getplsid().isEmpty()) return false;
     const auto other =
         store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
-    return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
+    return other && !same::isSameNode(*other, file) && same::isStampOf(*other, now);
 }
 
 // Returns whether an upload of this local file is unfinished. Then the file mustn't be replaced: the upload would send
@@ -317,10 +317,10 @@ qint64 DownloadRun::refreshAddress(QString& newUrl) {
 qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     qint64 code = task::Failed;
     // With neither a hash nor a revision, nobody knows whether the bytes of an earlier run are still valid.
-    bool beginsAnew = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
+    bool startsOver = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
     do {
         qint64 offset = 0;
-        const qint64 known = std::exchange(beginsAnew, false) ? 0 : m_file->currentSize.loadAcquire();
+        const qint64 known = std::exchange(startsOver, false) ? 0 : m_file->currentSize.loadAcquire();
         const int prepared = download.prepareStream(known, offset);
         if (prepared != TransferResult::Success) return prepared;
         beginTransfer(offset);

@@ -27,7 +27,7 @@ static qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& 
     return code;
 }
 
-qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level) {
+qint64 FolderRepair::recreate(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level) {
     const auto folder = cache().getCloudFolderByLsid(folderLsid);
     if (!folder || folder->operType != OperUpload || level >= limits::MostFolderLevels) {
         const char* const reason = folderLsid.isEmpty()               ? "upload root task"
@@ -65,7 +65,7 @@ qint64 FolderRepair::makeWithParents(const QSharedPointer<CloudFolder>& folder, 
                << " upload target directory was deleted, give up recreate |lsid=" << folder->getlsid()
                << " |name=" << folder->getname() << " |target psid=" << folder->getpsid()
                << " |localPath=" << folder->getlocalPath();
-    if (const qint64 code = makeAnew(folder->getplsid(), folder->getpsid(), isStopped, level + 1)) return code;
+    if (const qint64 code = recreate(folder->getplsid(), folder->getpsid(), isStopped, level + 1)) return code;
     if (isStopped()) return task::StopRequested;
     const auto parent = cache().getCloudFolderByLsid(folder->getplsid());
     if (!parent) return task::ParentNotRepaired;  // deleted meanwhile

@@ -15,7 +15,7 @@ public:
 
     // goneSid: the id that the service no longer knows. Returns 0 if the folder has a new id. ParentNotRepaired: it
     // couldn't be created, or it has no upload task because it is the target of the whole upload.
-    static qint64 makeAnew(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level = 0);
+    static qint64 recreate(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level = 0);
     // Creates the folder after the service has refused it because the folder above is missing. That one is created
     // first.
     static qint64 makeWithParents(const QSharedPointer<CloudFolder>& folder, const StopTest& isStopped, int level = 0);

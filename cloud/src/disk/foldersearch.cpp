@@ -69,7 +69,7 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     if (task::isOfService(code) || task::isLasting(code)) return task::Ok;
     if (code != task::Ok) return code;
     if (!found) {
-        if (same::isSettled(request.asked, ServiceClock::instance().now()))
+        if (same::isExpired(request.asked, ServiceClock::instance().now()))
             task->askedAt = 0;  // the old request has created nothing, so forget its time
         return task::Ok;
     }

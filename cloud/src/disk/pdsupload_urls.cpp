@@ -291,7 +291,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (code != task::ParentMissing) return code;
     CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                << ", parent folder was deleted, recreate direct parent before get upload task.";
-    if (const qint64 repaired = makeFolderAnew()) return repaired;
+    if (const qint64 repaired = recreateFolder()) return repaired;
     request.folderID = m_file->getpsid();
     const qint64 again = ask();
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
@@ -380,7 +380,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
 // of this folder and of its file, and waits until the folder is made again.
 qint64 PdsUpload::missMovedFolder() {
     const CloudFileBasePtr folder = store().at(m_file->getplsid());
-    const qint64 code = CloudDiskPDSManager::instance()->missMovedDirs(folder);
+    const qint64 code = CloudDiskPDSManager::instance()->queueMovedDirs(folder);
     if (code != task::Ok || !folder || folder->getsid() == m_file->getpsid()) return code;
     keepFacts(store(), m_file,
               {{CloudDiskDb::psid, QString()},
@@ -393,12 +393,12 @@ qint64 PdsUpload::missMovedFolder() {
 
 // Has the file's vanished folder created again, unless the user has chosen this folder as the upload's target. Then the
 // task keeps the folder's id, so that a later start works if the user has restored the folder.
-qint64 PdsUpload::makeFolderAnew() {
+qint64 PdsUpload::recreateFolder() {
     if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by another API
-        makeAnewAbove(store(), m_file);
+        queueFolderAbove(store(), m_file);
         return task::ParentNotRepaired;
     }
-    const qint64 code = FolderRepair::makeAnew(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
+    const qint64 code = FolderRepair::recreate(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
     const auto folder = CloudDiskCache::instance()->getCloudFolderByLsid(m_file->getplsid());
     if (!folder || folder->operType != OperUpload) return code;
     keepFacts(store(), m_file, {{CloudDiskDb::psid, folder->getsid()}});  // if empty, the task waits for the folder
@@ -427,7 +427,7 @@ void PdsUpload::keepUpload() {
     noteContent(row);
     known->setcontentHash(m_former.isEmpty() ? announcedDigest(*known, m_space) : m_former);
     TaskRows& rows = store().rows();
-    if (canBeFound && !m_isSliced && m_stamp.size <= largestQuickSend) return rows.withNext(row);
+    if (canBeFound && !m_isSliced && m_stamp.size <= largestQuickSend) return rows.withNextWrite(row);
     CloudDiskDb& database = *CloudDiskDb::instance();
     DbTransaction transaction(database);
     database.deleteSliceUploadInfo(m_lsid);

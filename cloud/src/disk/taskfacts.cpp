@@ -21,7 +21,7 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
     store.rows().nowNoted({row.task});  // shares a transaction with writes of other threads
 }
 
-void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
+void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task) {
     const CloudFileBasePtr folder = store.at(task->getplsid());
     if (!folder) return;
     if (folder->operType == OperUpload && folder->getsid() == task->getpsid()) {

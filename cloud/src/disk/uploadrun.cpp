@@ -128,7 +128,7 @@ qint64 UploadRun::go() {
     if (isDone && m_isAtService) {
         if (hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;  // the service has an older content
         same::noteStamp(*m_file, m_stamp);
-        store().rows().withNext({m_file, {CloudDiskDb::localStamp}});
+        store().rows().withNextWrite({m_file, {CloudDiskDb::localStamp}});
     }
     if (!isDone && isStopped()) return task::StopRequested;
     const bool isOfFile = code == task::Failed || code == result::FileMissing || code == result::FileChanged;
@@ -214,7 +214,7 @@ bool UploadRun::liesElsewhere() {
 // link to the file. But an encrypted container keeps size and date even if its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
-                          m_file->currentSize == 0;  // how TaskBook::bringAnew() leaves a finished upload
+                          m_file->currentSize == 0;  // how TaskBook::transferAgain() leaves a finished upload
     // An earlier request may have found the local file deleted, and set askedAt to 0. If the user has restored the file
     // since, its date may differ, so the digest decides.
     const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
@@ -242,7 +242,7 @@ bool UploadRun::hasChanged() {
 void UploadRun::setStage(int stage) {
     const TaskRows::Due row = putFacts(store(), m_file, {{CloudDiskDb::status2, stage}});
     if (row.fields.isEmpty()) return;
-    m_stamp.size <= largestQuickSend ? store().rows().withNext(row) : store().rows().later({row});
+    m_stamp.size <= largestQuickSend ? store().rows().withNextWrite(row) : store().rows().later({row});
 }
 
 // Sets the number of finished bytes that lists and folders show. Writes no row and doesn't tell the host.

@@ -70,7 +70,7 @@ void CCloudBackupZone::noteLogin(const QString& account, bool isLogon) {
     m_nTransListWaitingCnt = 0;
 }
 
-int CCloudBackupZone::callCloudSyncDiskExe() { return m_process->startAnew() ? 0 : -1; }
+int CCloudBackupZone::callCloudSyncDiskExe() { return m_process->restart() ? 0 : -1; }
 int CCloudBackupZone::resumeCloudSyncDiskExe() { return m_process->startUnlessRunning() ? 0 : -1; }
 int CCloudBackupZone::stopCloudSyncDiskExe() { return m_process->stop() ? 0 : -1; }
 bool CCloudBackupZone::isRunning() const { return bool(m_process->running()); }

@@ -38,7 +38,7 @@ bool CompanionProcess::startUnlessRunning() const {
     return start([](const ProcessEntry&) { return false; });
 }
 
-bool CompanionProcess::startAnew() const {
+bool CompanionProcess::restart() const {
     return start([](const ProcessEntry&) { return true; });
 }
 

@@ -16,7 +16,7 @@ public:
 
     // These return true if the process runs afterwards.
     bool startUnlessRunning() const;
-    bool startAnew() const;  // kills a running process first
+    bool restart() const;  // kills a running process first
     // kills the process `silent` first; if another one runs instead, keeps that
     bool startInPlaceOf(const ProcessEntry& silent) const;
     bool stop() const;  // true: it ran, and has ended

@@ -111,7 +111,7 @@ void CloudMountCache::load(int accountId) {
             task->status = STATUS_DOWN_STOP;
     m_book.load(rows);
     removeForgottenPartialFiles(rows);
-    deleteAll(m_book.spent());
+    deleteAll(m_book.deletableTasks());
 }
 
 void CloudMountCache::goOn() {

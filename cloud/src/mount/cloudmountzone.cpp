@@ -61,7 +61,7 @@ int CCloudMountZone::generateMountPath(const QString& account, QString& path) {
     for (const QString& volume : volumes) {
         if (hasOthers && isSystemDrives(volume)) continue;
         const QString above = volume + "mountDisk", folder = above + '/' + account;
-        const bool isThere = !isSomebodyElses(above) && CXDir::mkpath(folder) && !isSomebodyElses(folder);
+        const bool isThere = !isOfAnotherUser(above) && CXDir::mkpath(folder) && !isOfAnotherUser(folder);
         logLine(level::info, "generateMountPath") << " volume = " << volume << ", is there = " << isThere;
         if (!isThere) continue;
         path = folder;

@@ -7,7 +7,7 @@
 #include "mount/cloudmountcache.h"
 #include "mount/taskmountprocessthread.h"
 #include "schedule/consumermanager.h"
-#include "schedule/transfersend.h"
+#include "schedule/endoftransfers.h"
 
 namespace {
 

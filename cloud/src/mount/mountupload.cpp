@@ -42,8 +42,8 @@ qint64 MountUpload::complete() {
     return code != task::Ok && isStopped() ? qint64(task::StopRequested) : code;
 }
 
-qint64 MountUpload::makeFolderAnew() {
-    makeAnewAbove(store(), m_file);
+qint64 MountUpload::recreateFolder() {
+    queueFolderAbove(store(), m_file);
     return task::ParentNotRepaired;
 }
 

@@ -21,7 +21,7 @@ private:
     CloudNetUploadRequestPDSParam describe() override;
     bool isAnnounced() const;
     qint64 findFormer(CloudNetUploadRequestPDSParam& request) override;
-    qint64 makeFolderAnew() override;
+    qint64 recreateFolder() override;
     SliceScheduler& scheduler() override;
     bool repeatsCreation() const override { return false; }  // go() tries again, but first searches for the file
 

@@ -45,7 +45,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
         code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
     CLOUD_LOG(level::info) << "finish |id=" << id << "lsid=" << folder->getlsid() << "|name" << folder->getname()
                            << " |sid=" << folder->getsid() << "|psid=" << folder->getpsid() << "|err=" << code;
-    if (code == task::ParentMissing) makeAnewAbove(drive(), folder);
+    if (code == task::ParentMissing) queueFolderAbove(drive(), folder);
     if (!isKnown && waitsForNewFolder(run, code)) return task::Ok;
     const Ending ending = run->end(code);
     if (ending == Ending::Finished) {

@@ -62,7 +62,7 @@ quint16 portOf(const QString& url) {
     return quint16(parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
 }
 
-static Endpoint parseAnew(const QString& address, int otherwisePort) {
+static Endpoint parseUncached(const QString& address, int otherwisePort) {
     QUrl url(address);
     if (url.host().isEmpty()) return {};
     const quint16 port = otherwisePort > 0 && url.port() < 0 ? quint16(otherwisePort) : portOf(address);
@@ -83,7 +83,7 @@ Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
     const QPair<QString, int> key(address, otherwisePort);
     QMutexLocker lock(&known().mutex);
     if (const Endpoint* const endpoint = known().all.object(key)) return *endpoint;
-    const Endpoint endpoint = parseAnew(address, otherwisePort);
+    const Endpoint endpoint = parseUncached(address, otherwisePort);
     known().all.insert(key, new Endpoint(endpoint));
     return endpoint;
 }

@@ -192,6 +192,6 @@ QString address(Pages pages, const QString& message, const QString& key, const Q
            "&sKey=" + QString::fromLatin1(QUrl::toPercentEncoding(encryptedKey)) + "&redirectUrl=";
 }
 
-QString freshKey() { return randomText(KeyLength); }
+QString randomKeyText() { return randomText(KeyLength); }
 
 }  // namespace signin

@@ -90,5 +90,5 @@ void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const Fi
     same::noteStamp(*file, place.stamp);
     same::noteFolder(*file);
     // Don't write these fields yet: the task ends right after this call, and its row has to be written then anyway.
-    store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});
+    store.rows().withNextWrite({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});
 }

@@ -7,9 +7,9 @@
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
+#include "schedule/endoftransfers.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/transfersend.h"
 #include "transfer/downloadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;

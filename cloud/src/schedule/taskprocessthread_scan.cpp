@@ -50,7 +50,7 @@ void TaskProcessThread::scanHandle() {
     const QString key = TaskQueueManager::instance()->takeScanTaskNow();  // empty if another loop was faster
     if (key.isEmpty()) return;
     const auto folder = cache().getCloudFolderByLsid(key);
-    if (!folder) return cache().at(key) ? void() : TransferFacade::current().lookIntoMounted(key);
+    if (!folder) return cache().at(key) ? void() : TransferFacade::current().scanMounted(key);
     setCurrentTaskKey(key);
     const bool isUpload = directionOf(*folder) == Direction::Up;
     const TaskScanPtr scan = cache().book().beginScan(key);

@@ -8,9 +8,9 @@
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
+#include "schedule/endoftransfers.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/transfersend.h"
 #include "transfer/quicksend.h"
 #include "uploadends.h"
 

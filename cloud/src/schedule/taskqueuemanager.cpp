@@ -7,8 +7,8 @@
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "cache/taskqueues.h"
+#include "schedule/endoftransfers.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/transfersend.h"
 #include "transfer/downloadqueues.h"
 
 using Keys = TaskBook::Keys;

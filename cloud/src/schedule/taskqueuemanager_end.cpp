@@ -1,5 +1,5 @@
+#include "schedule/endoftransfers.h"
 #include "schedule/taskqueuemanager.h"
-#include "schedule/transfersend.h"
 
 using std::chrono::milliseconds;
 
@@ -18,7 +18,7 @@ bool TaskQueueManager::visitPools(Visit visit) {
 // After this call, nothing that is queued will run. A second call only waits again for the workers.
 bool TaskQueueManager::stopAllPools() {
     for (BlockingTaskQueue* queue : {&m_nonUpDownQueue, &m_scanQueue}) queue->stop();
-    transfersEnd().begin();
+    endOfTransfers().begin();
     const bool haveEnded = visitPools([](auto& pool) { return pool.stop(timeForTransfersEnd()); });
     returnArrivals();
     endPlaced({});  // else files that have their final names already would be downloaded again after a restart

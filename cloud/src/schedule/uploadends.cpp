@@ -35,7 +35,7 @@ void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
     for (const TaskRunPtr& run : runs) {
         if (const CloudFileBasePtr task = cache().at(run->task()->getlsid())) {
             cache().put(*task, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc());
-            cache().rows().withNext({task, {CloudDiskDb::taskStartTime}});
+            cache().rows().withNextWrite({task, {CloudDiskDb::taskStartTime}});
         }
         run->task()->recordTimestamp("afterUploadComplete<bf>");
     }
@@ -55,7 +55,7 @@ void UploadEnds::endSent(const QVector<TaskRunPtr>& runs) {
 
 bool UploadEnds::hasChanged(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    return file && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
+    return file && !same::needsNoTransfer(*file, fileStamp(file->getlocalPath()));
 }
 
 void UploadEnds::sendAgain(const TaskRunPtr& run) {

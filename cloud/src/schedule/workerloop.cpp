@@ -2,7 +2,7 @@
 
 #include "cache/taskcodes.h"
 #include "platform/thread.h"
-#include "schedule/transfersend.h"
+#include "schedule/endoftransfers.h"
 
 constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // if memory ran out, some may be free again after this time
 

@@ -158,13 +158,13 @@ int DownloaderManager::confirm() {
 
 bool DownloaderManager::makeDurable() { return writeThrough(m_file); }
 
-bool DownloaderManager::canLast() const { return !m_remoteLength->isShorter(); }
+bool DownloaderManager::canBeResumed() const { return !m_remoteLength->isShorter(); }
 
 // Corrects the slices' progress after the run. No byte counts as done if the partial file was deleted or replaced, or
 // if bytes of another version of the remote file may be in it.
 void DownloaderManager::end(int result) {
     const bool isProgress = isInPlace(m_file) && !m_hasForeignBytes;
-    const qint64 length = isProgress && (canLast() || result == TransferResult::Success) ? m_file.size() : 0;
+    const qint64 length = isProgress && (canBeResumed() || result == TransferResult::Success) ? m_file.size() : 0;
     changeSlices([&](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, length); });
     CLOUD_LOG(level::info) << filePath() << ", filedownload end, m_sliceCount = " << queue().slices.size()
                            << ", m_finishedDownloads = " << countSlices(SliceFinished)

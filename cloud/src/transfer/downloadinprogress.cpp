@@ -29,7 +29,7 @@ QByteArray noteOf(const DownloadSource& source) {
 
 QString folderOf(const QString& path) { return path.left(path.lastIndexOf('/') + 1); }
 
-std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource& source) {
+std::optional<QCryptographicHash::Algorithm> algorithmIfKnown(const DownloadSource& source) {
     const QString name = source.contentHashAlgorithm.toLower();
     if (name == "sha256") return QCryptographicHash::Sha256;
     if (name == "sha1") return QCryptographicHash::Sha1;
@@ -37,9 +37,9 @@ std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource
     return {};
 }
 
-bool hasUsableHash(const DownloadSource& source) { return !source.contentHash.isEmpty() && knownAlgorithm(source); }
+bool hasUsableHash(const DownloadSource& source) { return !source.contentHash.isEmpty() && algorithmIfKnown(source); }
 QCryptographicHash::Algorithm algorithmOf(const DownloadSource& source) {
-    return knownAlgorithm(source).value_or(QCryptographicHash::Sha256);
+    return algorithmIfKnown(source).value_or(QCryptographicHash::Sha256);
 }
 
 // Returns the file's stamp, but with changedNs = 0, because renaming a file changes this time.
@@ -92,7 +92,7 @@ int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSiz
     // Delete the old rows before the file is emptied. Otherwise, after a kill in between, they would count bytes that
     // the file doesn't have.
     if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::DiskWriteFailed;
-    code = beginAnew(source.size);
+    code = resetFile(source.size);
     if (code != TransferResult::Success) return code;
     const QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     QMutexLocker lock(&queue.mutex);
@@ -110,7 +110,7 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     // After a kill the file may have more bytes than the task has stored. After a loss of power some may be missing. In
     // both cases check() has to read the file again for its hash.
     if (offset > knownBytes || gap < file.size()) isVouchedFor = false;
-    if (offset == 0) return beginAnew(0);
+    if (offset == 0) return resetFile(0);
     return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
 }
 
@@ -204,7 +204,7 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
     return true;
 }
 
-int DownloadInProgress::beginAnew(qint64 length) {
+int DownloadInProgress::resetFile(qint64 length) {
     isVouchedFor = true;
     const bool isCleared = file.size() == 0 || setSparseLength(file, 0);
     if (!isCleared || (length > 0 && !setSparseLength(file, length)))
@@ -238,7 +238,7 @@ int DownloadInProgress::write(const QString& wanted) {
 int DownloadInProgress::writeNamed() {
     nameless.reset();
     int code = open();
-    if (code == TransferResult::Success && file.size() > 0) code = beginAnew(0);
+    if (code == TransferResult::Success && file.size() > 0) code = resetFile(0);
     if (code != TransferResult::Success) return code;
     const FileBytes bytes{unwritten->constData(), unwritten->size()};
     if (!writeFileAt(file.handle(), &bytes, 1, 0)) return TransferResult::NoRoomForFile;
@@ -248,7 +248,7 @@ int DownloadInProgress::writeNamed() {
     return TransferResult::StopRequested;
 }
 
-int DownloadInProgress::keepNamed() {
+int DownloadInProgress::ensureNamed() {
     if (!nameless) return TransferResult::Success;
     const int code = writeNamed();
     if (code != TransferResult::Success || writeThrough(file)) return code;
@@ -269,7 +269,7 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     return false;
 }
 
-void DownloadInProgress::hasPlace() {
+void DownloadInProgress::forgetProgress() {
     if (!nameless) removeNote(file, sourceNote);
     nameless.reset();
     unwritten.reset();

@@ -128,8 +128,8 @@ void FileDownloader::onHeader() {
     if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
     RangeMatch match = isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
     // If the server sends the whole file instead of the rest, a download that began at offset 0 begins again.
-    const bool beginsAnew = match.size < 0 && status == 200 && !isRange && begin == 0;
-    if (beginsAnew) match = matchRange(answer(), {});
+    const bool startsOver = match.size < 0 && status == 200 && !isRange && begin == 0;
+    if (startsOver) match = matchRange(answer(), {});
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
         match = {-1, -1, "a file of another size than before"};
     if (match.size < 0) {
@@ -145,7 +145,7 @@ void FileDownloader::onHeader() {
         return closeSocket(End::Given, TransferResult::SizeMismatch);
     }
     // startOver() deletes the bytes that we have. So the length test comes first, which excludes a proxy's error page.
-    if (beginsAnew && !startOver()) return closeSocket();
+    if (startsOver && !startOver()) return closeSocket();
     if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
         CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path=" << filePath

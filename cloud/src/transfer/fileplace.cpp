@@ -34,7 +34,7 @@ public:
         }
         m_arrived = fileStamp(m_file.handle());
         if (m_file.takeName(m_wanted)) return take(m_wanted);
-        if (const int code = m_file.keepNamed()) return {code, {}, {}};
+        if (const int code = m_file.ensureNamed()) return {code, {}, {}};
         m_arrived = fileStamp(m_file.handle());
         // Gives up if a stop has deleted the partial file. Its path may now belong to another download's file.
         if (!isInPlace(m_file.partial())) return {TransferResult::Failed, {}, {}};
@@ -104,7 +104,7 @@ private:
     // Returns the place of a file that has just got its final name. If somebody has changed the file meanwhile, the
     // stamp is the older one (see FilePlace::stamp).
     FilePlace take(const QString& path) {
-        m_file.hasPlace();
+        m_file.forgetProgress();
         const FileStamp now = fileStamp(path);
         return {TransferResult::Success, path, now == m_arrived ? now : m_arrived};
     }

@@ -312,7 +312,7 @@ void SliceCoordinator<Slice>::save(Save what) {
     m_saving.clear();
     for (int index = 0; index < m_queue.slices.size(); ++index) {
         const Slice& slice = m_queue.slices.at(index);
-        if (!canLast() || (what == Save::Changed && !(isDue(slice) && isUnsaved(index)))) continue;
+        if (!canBeResumed() || (what == Save::Changed && !(isDue(slice) && isUnsaved(index)))) continue;
         m_savingIndexes.push_back(index);
         m_saving.append(slice);
     }
@@ -347,7 +347,7 @@ void SliceCoordinator<Slice>::takeSaved() {
     if (!isSaved) return;  // the same slices are stored next time
     for (int i = 0; i < m_saving.size(); ++i)
         m_saved[size_t(m_savingIndexes[size_t(i)])] = {m_saving.at(i).state, doneBytes(m_saving.at(i))};
-    if (m_checkpointCallback && canLast()) m_checkpointCallback(lastingBytes());
+    if (m_checkpointCallback && canBeResumed()) m_checkpointCallback(lastingBytes());
 }
 
 // Sets the records back to the last checkpoint, because the disk has lost bytes that were written since then.

@@ -55,7 +55,7 @@ qint64 SliceDownloadWorker::fetchRest(int index, const SliceDownloadInfo& slice,
     const auto write = [&](char* data, qint64 length, qint64 first, qint64 last) {
         m_queue->writeData(index, data, length, first, last);
     };
-    const bool usesCdn = !slice.cdnDownloadUrl.isEmpty() && (m_isFirstAttempt || slice.downloadUrl.isEmpty());
+    const bool usesCdn = !slice.cdnDownloadUrl.isEmpty() && (!m_hasFailed || slice.downloadUrl.isEmpty());
     QVector<DownloadBufferInfo> pieces = slice.buffers;
     speeds.begin();
     const qint64 code =
@@ -74,8 +74,8 @@ void SliceDownloadWorker::noteFailure(int index, qint64 code) {
     CLOUD_LOG(level::critical) << " m_netbase->slicedownload() reutrn Failed: errorNumber =" << code
                                << " ,partIndex =" << slice.partIndex << " ,writeBytes =" << slice.writeBytes
                                << " ,rangeBegin =" << slice.rangeBegin << " ,rangeEnd =" << slice.rangeEnd;
-    if (slice.progressBytes == 0 && !m_isFirstAttempt) m_queue->failureCodes.append(code);
-    if (slice.progressBytes == 0) m_isFirstAttempt = false;
+    if (slice.progressBytes == 0 && m_hasFailed) m_queue->failureCodes.append(code);
+    if (slice.progressBytes == 0) m_hasFailed = true;
     slice.lastWriteBytes = slice.writeBytes;
     slice.progressBytes = slice.progressExtra = 0;
 }

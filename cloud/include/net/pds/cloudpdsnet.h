@@ -46,7 +46,7 @@ protected:
 private:
     static HashKind sharedHash(const QString& name);  // the hash algorithm for families and groups
     // Hashes a local file and writes its part of a batch request into body. Returns false if the file can't be sent.
-    bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QByteArray& body, struct CreatedUpload&) const;
+    bool describeForBatch(CloudFile&, const HashKind&, bool mustBeNew, QByteArray& body, struct CreatedUpload&) const;
     net::Endpoint groupRoute() const;
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;

@@ -10,6 +10,6 @@ inline CloudCache& tree() { return *CloudCache::instance(); }
 inline CloudManager& manager() { return *CloudManager::instance(); }
 
 // Returns whether the node's account is no longer the current one.
-inline bool hasOwnerLeft(int node) { return MailAccount::hasLeft(tree().name(tree().accountId(node))); }
+inline bool isOfOtherAccount(int node) { return MailAccount::hasLeft(tree().name(tree().accountId(node))); }
 
 }  // namespace classic

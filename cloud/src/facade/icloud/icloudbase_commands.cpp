@@ -180,10 +180,10 @@ int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
     return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
 }
 
-// Returns the ids of the account's list. holdAll() gives the command also to files that scans find later.
+// Returns the ids of the account's list. clickAll() gives the command also to files that scans find later.
 template <Direction direction, bool isHeld>
 static QVector<int> listOf(int account) {
-    OpenRequest::holdAll(account, direction, isHeld);
+    OpenRequest::clickAll(account, direction, isHeld);
     return direction == Direction::Up ? tree().uploadList(account) : tree().downloadList(account);
 }
 

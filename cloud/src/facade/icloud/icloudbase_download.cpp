@@ -23,7 +23,7 @@
 #include "transfer/downloadinprogress.h"
 #include "transfer/targetfolder.h"
 
-using classic::hasOwnerLeft;
+using classic::isOfOtherAccount;
 using classic::manager;
 using classic::tree;
 
@@ -66,7 +66,7 @@ static QString placeIn(const QString& dir, const QString& name) {
 // folder is also blocked by what another user of the computer has put there.
 static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
     const QFileInfo there(dir + '/' + local);
-    return isFolder ? (there.exists() && !there.isDir()) || isSomebodyElses(there.filePath()) : there.isDir();
+    return isFolder ? (there.exists() && !there.isDir()) || isOfAnotherUser(there.filePath()) : there.isDir();
 }
 
 // If two of the chosen files and folders have the same name, the later one gets a number. But a folder is downloaded
@@ -124,7 +124,7 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     }
     request.goOn({}, scans);
     for (const OpenScan& due : qAsConst(scans)) {
-        const int code = comeDown(due, request);
+        const int code = downloadNode(due, request);
         if (firstFailure == 0) firstFailure = code;
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
@@ -134,9 +134,9 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     return firstFailure;
 }
 
-int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
+int ICloudBase::downloadNode(const OpenScan& due, OpenRequest& request) {
     const FilePtr node = tree().at(due.nodeId);
-    if (!node || node->nodeType == NodeFolder) return walk(due, request);
+    if (!node || node->nodeType == NodeFolder) return scanForDownload(due, request);
     FilePtr entry;
     const int code = makeDownload(node, due.localPath, due.root, 0, entry);
     if (!entry) return code;
@@ -151,7 +151,7 @@ void ICloudBase::goOnWithDownloads(int account, Era era) {
         OpenRequest request(Direction::Down, key, era);
         for (const OpenScan& due : request.left()) {
             if (!request.isWanted()) return;
-            if (comeDown(due, request) != download::ListFull) continue;
+            if (downloadNode(due, request) != download::ListFull) continue;
             pushTransferListError(download::ListFull, 0, 0);
             break;
         }
@@ -164,7 +164,7 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
     OpenRequest::Scans scans;
     if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir};
     request.goOn({}, scans);
-    return walk(scans.value(0), request);
+    return scanForDownload(scans.value(0), request);
 }
 
 // The totalRecord of a folder that couldn't be listed completely. The folder stays in the download list as failed. If
@@ -172,7 +172,7 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
 static constexpr int NotListed = -1;
 
 // Makes the list entry for a folder that has vanished at the service, and so from the tree.
-static CloudFileBasePtr makeGone(const OpenScan& due) {
+static CloudFileBasePtr recordOfGoneFolder(const OpenScan& due) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->pid = due.accountId;
     folder->setsid(due.sid);
@@ -184,7 +184,7 @@ static CloudFileBasePtr makeGone(const OpenScan& due) {
 int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry) {
     const FilePtr node = tree().at(due.nodeId);
     const int code = node ? makeDownload(node, due.localPath, due.root, 0, entry) : 0;
-    if (!node) entry = makeGone(due);
+    if (!node) entry = recordOfGoneFolder(due);
     const auto folder = entry.dynamicCast<CloudFolder>();
     if (!folder) return code;
     folder->setname(due.name);
@@ -196,7 +196,7 @@ int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry
     return code;
 }
 
-int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request) {
+int ICloudBase::listAsFailed(const OpenScan& due, qint64 failure, OpenRequest& request) {
     CLOUD_LOG(level::critical) << " id = " << due.nodeId << ", name = " << due.name << ", err = " << failure
                                << ", directory refresh failure.";
     if (!request.isWanted()) return download::Refused;
@@ -218,7 +218,7 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
     const auto isIt = [&folder](int id) {
         const CloudFileBasePtr above = tree().at(id);
-        return above && !above->getsid().isEmpty() && same::isNode(*above, folder);
+        return above && !above->getsid().isEmpty() && same::isSameNode(*above, folder);
     };
     const QList<int> above = tree().parentList(folder.id);
     return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // the folder lies in itself
@@ -226,7 +226,7 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
 
 // Lists the folder, adds downloads for its files, and does the same with each folder in it. The download of a file also
 // creates its local folder. So a folder gets a task only if it is empty or couldn't be listed completely.
-int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
+int ICloudBase::scanForDownload(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
     if (path.isEmpty()) return REFUSED(download::Refused) << " parameter inputed is error.";
@@ -238,7 +238,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         failure = manager().refreshWhole(folder->id);
     }
     const bool isPart = failure == CloudNetBase::MorePages;
-    if (failure != 0 && !isPart) return leaveOut(due, failure, request);
+    if (failure != 0 && !isPart) return listAsFailed(due, failure, request);
     if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);
 
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
@@ -284,7 +284,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     if (code == 0 && isPart) code = download::Refused;
     pages::resetLists();
     for (const OpenScan& below : qAsConst(folders)) {
-        const int result = walk(below, request);
+        const int result = scanForDownload(below, request);
         if (result == download::ListFull) return result;
         if (code == 0) code = result;
     }
@@ -296,7 +296,7 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
     const int code = makeDownload(node, dir, rootDir, mode, entry);
     if (!entry) return code;
     if (const auto file = entry.dynamicCast<CloudFile>(); file && file->openMode == 0)
-        download::mayReplaceNow(dir, *file);
+        download::allowReplacing(dir, *file);
     const int result = addDownloads({entry}, {});
     h5PushTransferCount();
     // If the file is already being downloaded to this folder, no download was added. Then the result is Refused.
@@ -385,7 +385,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
         // Don't pass the file's own id: finished files of the safe box are no longer in the tree.
-        if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))
+        if (endings[i] == Ending::Finished && !isOfOtherAccount(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
     if (endings.contains(Ending::Failed)) return RefreshListUI(41, 7);
@@ -427,7 +427,7 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     // download.
     tree().delDownloadList(entry->id);
     run.reset();
-    const int code = walk(scans.first(), request);
+    const int code = scanForDownload(scans.first(), request);
     pages::resetLists();
     return code;
 }

@@ -104,7 +104,7 @@ static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))
         if (task->status == STATUS_DOWN_FINISH) paths.insert(task->getlocalPath());
     QVector<CloudFileBasePtr> found;
-    for (const QString& path : qAsConst(paths)) found += tree().downloadsAt(path).toVector();
+    for (const QString& path : qAsConst(paths)) found += tree().transfersAt(path).toVector();
     return found;
 }
 

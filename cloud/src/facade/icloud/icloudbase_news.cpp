@@ -44,7 +44,7 @@ int ICloudBase::pushChangedFolder(const FilePtr& node, int account, bool isListe
     if (folder.isEmpty() || account == Tree::NoNode) return 1;
     if (onH5CloudAccIdToMailAccId(account) != 0) return 0;
     if (isListedLater)
-        m_news->listingChanges(account, folder);
+        m_news->listingWillChange(account, folder);
     else
         m_news->listingChanged(account, folder);
     return 0;

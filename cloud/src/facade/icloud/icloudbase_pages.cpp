@@ -104,7 +104,7 @@ void ICloudBase::refreshAnyDir(const QSharedPointer<CloudFolder>& folder) {
 void ICloudBase::sync(int dirId, bool force) {
     const auto folder = tree().getCloudFolderById(dirId == Tree::NoNode ? m_currentDir.load() : dirId);
     if (!folder) return;
-    force ? refreshAnew(folder) : refreshAnyDir(folder);
+    force ? forceRefresh(folder) : refreshAnyDir(folder);
 }
 
 void ICloudBase::setCurrentDir(int dirId) {

@@ -162,7 +162,7 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
 
 // Lists the folder even if that was just done. If a listing is under way, another one begins: the first may have missed
 // the change that the caller wants to see.
-void ICloudBase::refreshAnew(const QSharedPointer<CloudFolder>& folder) {
+void ICloudBase::forceRefresh(const QSharedPointer<CloudFolder>& folder) {
     const auto account = tree().getCloudFolderById(tree().accountId(folder->id));
     const bool isKnown = folder != account && !folder->getsid().isEmpty();
     const bool canBeListed = (isKnown && folder->type == ServerFolderNode) || (account && account->status == Refreshed);

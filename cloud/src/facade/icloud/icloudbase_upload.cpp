@@ -106,7 +106,7 @@ struct ICloudBase::UploadScan {
     void tellFailure(int target, const QString& folder, int code) {
         if (!failedFolders) return;
         failedFolders->append(folder + ',' + QString::number(code));
-        if (!classic::hasOwnerLeft(target)) tellFailedFolder(folder, code);
+        if (!classic::isOfOtherAccount(target)) tellFailedFolder(folder, code);
     }
 };
 
@@ -207,7 +207,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     const QString path = due.localPath.endsWith('/') ? due.localPath.chopped(1) : due.localPath;
     if (path.isEmpty()) return 1;
     if (QFileInfo(path).isDir()) return scanFolder(due, path, scan);
-    if (const int failure = upload::whyUnreadable(path)) return leaveOut(due, path, failure, scan);
+    if (const int failure = upload::whyUnreadable(path)) return listAsFailed(due, path, failure, scan);
     const FilePtr node = tree().makeUploadNode(parentId, path, QString::number(parentId));
     if (!node) return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", makeUploadNode return failure. ";
     if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = scan.isOfficeFile;
@@ -216,7 +216,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
 }
 
 // Adds a file or folder that can't be uploaded to the list as failed. If the user starts it, it is tried again.
-int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, UploadScan& scan) {
+int ICloudBase::listAsFailed(const OpenScan& due, const QString& path, int failure, UploadScan& scan) {
     CLOUD_LOG(level::critical) << " pid = " << due.nodeId << ", path = " << path << ", left out. err = " << failure;
     if (!scan.isWanted()) return failure;
     const FilePtr entry = tree().makeUploadNode(due.nodeId, path, QString::number(due.nodeId), failure);
@@ -233,14 +233,14 @@ int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan
     if (!listDirectory(path, entries)) return upload::whyUnlisted(path);
     if (const qint64 failure = scan.request.outOfReach()) return int(failure);
     const Patience patience([&scan] { return !scan.isWanted(); }, Patience::Everything, 1);
-    const int code = askForPlace(path, parentId, scan, folder);
+    const int code = findOrCreateAtService(path, parentId, scan, folder);
     if (task::isUnreachable(code)) scan.request.hasFailed(code);
     return code;
 }
 
 // Finds or creates the folder in the folder `parentId`. If the tree has one of this name, `parentId` is listed first,
 // once per request: another client may have renamed, moved or deleted the folder.
-int ICloudBase::askForPlace(const QString& path, int parentId, UploadScan& scan, int& folder) {
+int ICloudBase::findOrCreateAtService(const QString& path, int parentId, UploadScan& scan, int& folder) {
     const QFileInfo local(path);
     if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {
         const qint64 code = manager().refreshDirInfo(parentId);
@@ -279,7 +279,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // 0 if only single files have failed
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
-        leaveOut(due, path, code, scan);
+        listAsFailed(due, path, code, scan);
         scan.tellFailure(parentId, path, code);
         return code;
     }
@@ -337,7 +337,7 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
     if (!known || known == node) return;
-    if (known->currentSize < known->size) return book().bringAnew({key});
+    if (known->currentSize < known->size) return book().transferAgain({key});
     inBackground([this, node, known, key, era] {
         book().awaitRun(key, std::chrono::seconds(30));
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
@@ -491,7 +491,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     const int id = file->id, account = tree().accountId(id);
     const auto endLater = [&](const TaskRunPtr& run, bool isSent) {
         const auto tell = [this, use = m_use, file, account, isSent] {
-            if (!classic::hasOwnerLeft(account)) pushChangedFolder(file, account, isSent);
+            if (!classic::isOfOtherAccount(account)) pushChangedFolder(file, account, isSent);
             h5PushTransferCount();
         };
         run->handOver();

@@ -70,7 +70,7 @@ OpenRequest::OpenRequest(Direction direction, const QString& key, Era era)
 OpenRequest::~OpenRequest() {
     if (!m_isMine) return;
     const auto step = store().hold();
-    if (isWanted() && (!m_mayGoWellLater || (m_hasListener && !m_isDiskFull))) giveUp({m_key});
+    if (isWanted() && (!m_maySucceedLater || (m_hasListener && !m_isDiskFull))) giveUp({m_key});
     endWork(m_key, m_era);
 }
 
@@ -101,7 +101,7 @@ void OpenRequest::giveUpAll(int account, Direction direction) {
     giveUp(leftOf(account, direction));
 }
 
-void OpenRequest::holdAll(int account, Direction direction, bool isHeld) {
+void OpenRequest::clickAll(int account, Direction direction, bool isHeld) {
     const auto step = store().hold();
     for (const QString& key : leftOf(account, direction)) hold(key, isHeld);
 }
@@ -141,7 +141,7 @@ void OpenRequest::hasFailed(qint64 code) {
     if (m_hasListener && result::isUnreachable(code)) m_outOfReach = code;
     const bool isFinal = task::isOfService(code) || task::isLasting(code);
     m_isDiskFull = m_isDiskFull || code == task::DiskFull;
-    m_mayGoWellLater = m_mayGoWellLater || m_isDiskFull || !isFinal;
+    m_maySucceedLater = m_maySucceedLater || m_isDiskFull || !isFinal;
 }
 
 OpenRequest::Scans OpenRequest::left() {

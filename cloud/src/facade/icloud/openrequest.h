@@ -31,7 +31,7 @@ public:
     static QVector<QString> localPaths(int account, Direction direction);
     static void giveUpAll(int account, Direction direction);
     // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
-    static void holdAll(int account, Direction direction, bool isHeld);
+    static void clickAll(int account, Direction direction, bool isHeld);
     static void writeDue();  // repeats failed changes to rows; the local disk may have been full
 
     // isAnySearching() returns whether a request or a thread still looks for files to transfer. Each of them keeps the
@@ -66,7 +66,7 @@ private:
     const QString m_key;
     const bool m_hasListener;
     bool m_isMine = true;
-    bool m_mayGoWellLater = false;
+    bool m_maySucceedLater = false;
     bool m_isDiskFull = false;
     qint64 m_outOfReach = 0;
 };

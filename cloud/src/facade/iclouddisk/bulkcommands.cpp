@@ -15,7 +15,7 @@ struct BulkCommands::State {
     State(std::function<void(int, int)> run, Hold hold) : run(std::move(run)), hold(std::move(hold)) {}
 
     // Removes the click from the waiting ones. Returns false if it isn't there: a newer click has replaced it, or it
-    // was cancelled, or settle() has carried it out.
+    // was cancelled, or carryOutWaiting() has carried it out.
     bool take(int type, quint64 number) {
         std::lock_guard<std::mutex> lock(mutex);
         return !isOver && waiting.value(type).number == number && waiting.remove(type);
@@ -87,7 +87,7 @@ void BulkCommands::cancel(int type, Waiting what) {
     if (what == Waiting::All || m_state->waiting.value(type).operation == StartAll) m_state->waiting.remove(type);
 }
 
-void BulkCommands::settle(std::chrono::milliseconds limit) {
+void BulkCommands::carryOutWaiting(std::chrono::milliseconds limit) {
     if (isInLane) return;
     QHash<int, State::Click> due;
     {

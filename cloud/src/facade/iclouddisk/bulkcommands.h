@@ -29,7 +29,7 @@ public:
     // Carries out the waiting clicks now. Call this before tasks are added or removed, because a click means the tasks
     // that exist when the user clicks. Returns when all jobs have ended or the time is up. Does nothing within a job.
     // Another user may log in meanwhile, so look up who is logged in only after this call.
-    void settle(std::chrono::milliseconds limit = std::chrono::seconds(2));
+    void carryOutWaiting(std::chrono::milliseconds limit = std::chrono::seconds(2));
 
     // Runs a command for single tasks. If there are unfinished jobs, the command runs once more after them: a "pause
     // all" or "start all" among them could undo it.

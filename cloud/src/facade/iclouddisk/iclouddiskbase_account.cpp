@@ -112,7 +112,7 @@ Sessions& diskSessions() {
 // for that, because a login or logout may be waiting for this thread.
 std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
                                                           const std::function<bool(const Session&)>& isMeant) {
-    if (!diskSessions().isHeldByMe()) m_bulk->settle();
+    if (!diskSessions().isHeldByMe()) m_bulk->carryOutWaiting();
     const Sessions::Held session = diskSessions().hold();
     const bool isHere = session && !session->isOver && !getCurrentAccount().isEmpty() && isMeant(*session) &&
                         tasks.accountId() == session->userId;
@@ -146,7 +146,8 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         return {};
     }
     const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
-    m_bulk->settle();  // waiting clicks on "pause all" and "start all" are meant for the tasks before this login
+    // Waiting clicks on "pause all" and "start all" are meant for the tasks before this login.
+    m_bulk->carryOutWaiting();
     {
         QMutexLocker lock(&m_textLock);
         if (!diskSessions().isOutdated(turn)) m_account = account;
@@ -159,11 +160,11 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
     if (!isHere) {
         session.reset();
         // The login goes on even if a worker doesn't end in time. Then only this worker's task can't go on yet.
-        change.awaitRest([this] { m_bulk->settle(LateClicks); });
+        change.awaitRest([this] { m_bulk->carryOutWaiting(LateClicks); });
         if (!change.isWanted()) return {};
         change.end();
         const int user = userId();
-        bringTasksOf(account, user);
+        loadTasksOf(account, user);
         session = change.begin(account, user);
     }
     m_isHaveNewAccountLogin = 0;
@@ -173,7 +174,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
 
 // Returns whether the task has ended, but its top folder's task is gone. That happens if the process is killed while
 // both are deleted: if a worker still had the task's run, its row is deleted later than the folder's.
-static bool isForsaken(const FilePtr& task) {
+static bool isWithoutTopFolder(const FilePtr& task) {
     const QString root = task->getsourceLsid();
     return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
 }
@@ -181,12 +182,12 @@ static bool isForsaken(const FilePtr& task) {
 static void removeLeftovers() {
     const QVector<FilePtr> all = cache().book().all();
     removeForgottenPartialFiles(all);
-    const QVector<FilePtr> unlisted = unlistedTasks() + filtered(all, isForsaken);
+    const QVector<FilePtr> unlisted = unlistedTasks() + filtered(all, isWithoutTopFolder);
     forgetSlicesLater(unlisted);
     cache().delTransferList(lsidsOf(unlisted));
 }
 
-void ICloudDiskBase::bringTasksOf(const QString& account, int userId) {
+void ICloudDiskBase::loadTasksOf(const QString& account, int userId) {
     const int former = m_lastUserId.exchange(userId);
     m_userId = userId;
     const int shown = m_h5currentUserId;
@@ -194,7 +195,7 @@ void ICloudDiskBase::bringTasksOf(const QString& account, int userId) {
     if (userId != former) setCurrentDirSid({});
     cache().refreshAccount(userId, account);
     CloudMountCache::instance()->refreshAccount(userId, account);
-    forgetTransferLists();
+    forgetBatches();
     removeLeftovers();
 }
 
@@ -235,7 +236,7 @@ QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
 }
 
 void ICloudDiskBase::loadTask() {
-    forgetTransferLists();
+    forgetBatches();
     cache().book().hasLoggedIn();
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
@@ -275,7 +276,7 @@ void ICloudDiskBase::forgetDownloads(const QVector<FilePtr>& tasks) {
     std::lock_guard<std::mutex> lock(m_downloadBatchLock);
     m_downloadBatchTasks->forget(tasks);
 }
-void ICloudDiskBase::forgetTransferLists() {
+void ICloudDiskBase::forgetBatches() {
     {
         std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
         m_uploadingTask->clear();
@@ -306,11 +307,11 @@ static void emptyQueues() {
 bool ICloudDiskBase::logOut() {
     const Sessions::Turn turn = diskSessions().turn(Sessions::Logout);
     m_isHaveNewAccountLogin = 0;
-    m_bulk->settle();
+    m_bulk->carryOutWaiting();
     m_news->forget();
     Sessions::Change change(diskSessions(), turn, LongestLogout, [] { return m_isHaveNewAccountLogin != 0; });
     const auto calm = [this] {
-        m_bulk->settle(LateClicks);
+        m_bulk->carryOutWaiting(LateClicks);
         emptyQueues();
     };
     if (!change.awaitRest(calm)) return false;
@@ -319,7 +320,7 @@ bool ICloudDiskBase::logOut() {
     cache().rows().flush();
     cache().clearAll();
     CloudMountCache::instance()->refreshAccount(Nobody, {});
-    forgetTransferLists();
+    forgetBatches();
     if (m_h5currentUserId == m_userId) showPageOf(Nobody);
     m_userId = 0;
     QMutexLocker lock(&m_textLock);

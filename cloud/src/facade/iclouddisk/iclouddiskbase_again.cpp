@@ -21,12 +21,12 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
     const task::State state = task::state(task.status);
     const bool isSending =
         directionOf(task) == Direction::Up && (state == task::State::Running || state == task::State::Sent);
-    return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
+    return file && isSending && !same::needsNoTransfer(*file, fileStamp(file->getlocalPath()));
 }
 
 // Prepares the folder for another scan. Deletes the tasks of stopped files, so that the scan adds these files again.
 // Uploads whose files have changed, and downloads whose files are gone, are transferred again, too.
-bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
+bool ICloudDiskBase::prepareRescan(TaskStore& tasks, const FilePtr& folder) {
     // From here on the folder's task can't finish, because a scan is due. The row is written at once, so that the scan
     // isn't forgotten if the process is killed.
     const int scanBefore = folder->scanFinished;
@@ -57,12 +57,12 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
         if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
-        else if (!file || !same::isStillThere(*file, now))
+        else if (!file || !same::needsNoTransfer(*file, now))
             changed.append(task->getlsid());
     }
     if (!gone.isEmpty()) tasks.rows().now(gone);
     tasks.removeAll(leftOut);
-    tasks.book().bringAnew(changed);
+    tasks.book().transferAgain(changed);
     return true;
 }
 
@@ -79,10 +79,10 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     // seconds. lookForDirsAgain() makes the next upload check again, because it may be the last one.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
-        if (!lookThroughAgain(cache(), known)) return false;
+        if (!prepareRescan(cache(), known)) return false;
         cache().book().askScan(known->getlsid());
     } else if (isWrittenWhileSent(*known)) {
-        cache().book().bringAnew(lsid);
+        cache().book().transferAgain(lsid);
     }
     if (isPaused) directionOf(*known) == Direction::Up ? startUpload(lsid, false) : startDown(lsid, false);
     return true;

@@ -34,13 +34,13 @@ static void clickOnAll(Direction direction, bool isPause) {
 namespace {
 
 // While such an object exists, the pages' buttons "start all" and "pause all" are disabled.
-class Progress {
+class ButtonsOff {
 public:
-    explicit Progress(const char* operation, const char* begins = "") : m_operation(operation) {
+    explicit ButtonsOff(const char* operation, const char* begins = "") : m_operation(operation) {
         const int count = ++ICloudDiskBase::m_asyncTransferOpInProgress;
         CLOUD_LOG(level::critical) << " " << m_operation << begins << ", ref asyncTransferOpCounter=" << count;
     }
-    ~Progress() {
+    ~ButtonsOff() {
         const int count = --ICloudDiskBase::m_asyncTransferOpInProgress;
         CLOUD_LOG(level::critical) << " " << m_operation << " done, deref asyncTransferOpCounter=" << count;
     }
@@ -58,10 +58,10 @@ int ICloudDiskBase::startUploadAll() {
     queues().setPauseUploadAll(false);
     clickOnAll(Direction::Up, false);
     m_bulk->inTurn(1,
-                   [this, userId, progress = std::make_shared<Progress>("startUploadAll async", " start")]() mutable {
+                   [this, userId, buttons = std::make_shared<ButtonsOff>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
                        startUpload(mountedTransfers(Direction::Up, userId), true);
-                       progress.reset();
+                       buttons.reset();
                        ResetListUI(41, 7);
                    });
     return 0;
@@ -73,10 +73,10 @@ int ICloudDiskBase::pauseUploadAll() {
     clickOnAll(Direction::Up, true);
     ResetListUI(41, 7);
     m_bulk->inTurn(1,
-                   [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async", " start")]() mutable {
+                   [this, userId, buttons = std::make_shared<ButtonsOff>("pauseUploadAll async", " start")]() mutable {
                        pauseUpload(unfinished(Direction::Up, userId), false);
                        pauseUpload(mountedTransfers(Direction::Up, userId), true);
-                       progress.reset();
+                       buttons.reset();
                        ResetListUI(41, 7);
                    });
     return 0;
@@ -84,7 +84,7 @@ int ICloudDiskBase::pauseUploadAll() {
 
 int ICloudDiskBase::startDownAll() {
     const int userId = m_h5currentUserId;
-    const Progress progress("startDownAll sync");
+    const ButtonsOff buttons("startDownAll sync");
     clickOnAll(Direction::Down, false);
     startDown(unfinished(Direction::Down, userId), false);
     startDown(mountedTransfers(Direction::Down, userId), true);
@@ -93,7 +93,7 @@ int ICloudDiskBase::startDownAll() {
 
 int ICloudDiskBase::pauseDownAll() {
     const int userId = m_h5currentUserId;
-    const Progress progress("pauseDownAll sync");
+    const ButtonsOff buttons("pauseDownAll sync");
     clickOnAll(Direction::Down, true);
     pauseDown(unfinished(Direction::Down, userId), false);
     pauseDown(mountedTransfers(Direction::Down, userId), true);
@@ -136,17 +136,17 @@ namespace {
 
 // Shuts the gates of this direction, so that no task gets a run. They open when the object is destroyed, or earlier if
 // the user starts or requests a transfer.
-class Standstill {
+class ShutGates {
 public:
-    explicit Standstill(Direction direction) : m_isUp(direction == Direction::Up) { set(true); }
-    ~Standstill() {
+    explicit ShutGates(Direction direction) : m_isUpload(direction == Direction::Up) { set(true); }
+    ~ShutGates() {
         set(false);
-        if (m_isUp) queues().setPauseUploadAll(false);
+        if (m_isUpload) queues().setPauseUploadAll(false);
     }
 
 private:
     void set(bool isStill) {
-        if (m_isUp) {
+        if (m_isUpload) {
             queues().setClearUp(isStill);
             MountTaskQueueManager::instance()->setUploadStopped(isStill);
         } else {
@@ -154,7 +154,7 @@ private:
             MountTaskQueueManager::instance()->setDownloadStopped(isStill);
         }
     }
-    const bool m_isUp;
+    const bool m_isUpload;
 };
 
 // Waits up to ten seconds until all transfers and scans of this direction have ended, except those of the calling
@@ -179,7 +179,7 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
     if (type == pages::UploadList || type == pages::DownloadList) {
         const Direction direction = type == pages::UploadList ? Direction::Up : Direction::Down;
         const int userId = m_h5currentUserId;
-        const Standstill standstill(direction);
+        const ShutGates shutGates(direction);
         const Keys onDisk = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
         // This list is made before the disk's tasks are stopped, because that may take long. What the user requests

@@ -156,7 +156,7 @@ static Sessions::Held sessionForClick(int userId) {
     return diskSessions().hold();
 }
 
-static int obey(int userId, int tag, const QString& text, const std::function<void()>& operation) {
+static int operateAndAnswer(int userId, int tag, const QString& text, const std::function<void()>& operation) {
     QElapsedTimer clock;
     clock.start();
     const Sessions::Held session = sessionForClick(userId);
@@ -168,11 +168,11 @@ static int obey(int userId, int tag, const QString& text, const std::function<vo
 
 int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
                                         const QVector<int>& mountIds, int tag, QString text) {
-    return obey(userId, tag, text, [&] { operate(*this, *m_bulk, userId, type, ope, ids, mountIds); });
+    return operateAndAnswer(userId, tag, text, [&] { operate(*this, *m_bulk, userId, type, ope, ids, mountIds); });
 }
 int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids,
                                         const QVector<int>& mountIds, int tag, QString text) {
-    return obey(userId, tag, text, [&] { operate(*this, *m_bulk, userId, type, ope, lsids, mountIds); });
+    return operateAndAnswer(userId, tag, text, [&] { operate(*this, *m_bulk, userId, type, ope, lsids, mountIds); });
 }
 
 // ---- folder tasks that are done ----

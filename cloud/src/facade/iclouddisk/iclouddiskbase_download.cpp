@@ -94,7 +94,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         break;
     }
     cache().keepRequested(added + folders);
-    const int reason = commands::dropLost(added + folders + refused, era);
+    const int reason = commands::removeUnstored(added + folders + refused, era);
     files += filtered(added, [](const FilePtr& file) { return file->id != -1; });
     if (SpdlogBridge::getInstance().isWritten(level::info))
         for (const FilePtr& file : qAsConst(files))
@@ -158,7 +158,7 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(*file, file->getdownRootDir())) return 0;
         if (file->openMode == 0 && file->getlocalStamp().isEmpty() && !dir.isEmpty())
-            download::mayReplaceNow(dir, *file);
+            download::allowReplacing(dir, *file);
     }
     bool isNew = false;
     const int code = download::admit(cache(), node, era, isNew);

@@ -16,9 +16,9 @@
 #include "platform/keepawake.h"
 #include "platform/lasting.h"
 #include "schedule/consumermanager.h"
+#include "schedule/endoftransfers.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/transfersend.h"
 #include "transfer/cfileuploadprehandler.h"
 #include "transferbatch.h"
 
@@ -87,7 +87,8 @@ void ICloudDiskBase::init() {
     ProcessEnd::atEnd(ProcessEnd::LastCommands, [] {
         std::lock_guard<std::mutex> alive(running().mutex);
         if (running().facade)
-            running().facade->m_bulk->settle(ProcessEnd::timeLeft() / 2);  // the other half is for ending the work
+            // The other half is for ending the work.
+            running().facade->m_bulk->carryOutWaiting(ProcessEnd::timeLeft() / 2);
     });
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         std::lock_guard<std::mutex> alive(running().mutex);
@@ -152,14 +153,14 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
 }
 
 bool ICloudDiskBase::endTransferThreads() {
-    m_bulk->settle();  // else a "pause all" that the user has just clicked would be lost
+    m_bulk->carryOutWaiting();  // else a "pause all" that the user has just clicked would be lost
     signalTransferThreads();
     TransferFacade::setCurrent(nullptr);  // not earlier: a scan that begins without the façade fails
     return awaitTransferThreads();
 }
 
 void ICloudDiskBase::signalTransferThreads() {
-    transfersEnd().begin();
+    endOfTransfers().begin();
     if (pacing) pacing->quit();  // first, or the ConsumerManager could pause loops that have to end
     queues().setClearUp(true);
     queues().setClearDown(true);

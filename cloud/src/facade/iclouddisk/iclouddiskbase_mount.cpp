@@ -82,7 +82,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     }
     // The scans may take minutes. They begin when all tasks have rows, so that a killed process loses none.
     for (int i = 0; i < paths.size(); i++)
-        if (scans[i]) codes[i] = int(lookIntoRequested(scans[i]));
+        if (scans[i]) codes[i] = int(scanForRequest(scans[i]));
 
     int failure = 0, loss = 0;
     bool isAnyAdmitted = false;
@@ -198,7 +198,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     // for one folder, the other scans fail at once. Otherwise each would wait for a time-out.
     qint64 outOfReach = 0;
     for (const TaskScanPtr& scan : qAsConst(scans)) {
-        const qint64 code = lookIntoRequested(scan, outOfReach);
+        const qint64 code = scanForRequest(scan, outOfReach);
         if (isLoss(int(code))) loss = int(code);
         if (task::isUnreachable(code)) outOfReach = code;
     }
@@ -236,7 +236,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (isByItself && !openMode) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(*file, localDir)) return 0;
-    if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
+    if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::allowReplacing(localDir, *file);
     download::sendTo(localDir, *file);
     const auto isOnItsWay = [&] {
         const FilePtr known = download::askAgain(drive(), *file);
@@ -276,23 +276,24 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 
 // The thread that requests a folder also scans it, so that the request can return why something can't be transferred.
 // It begins the scan before the task is queued, or a loop could begin it first.
-qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller, const std::function<void()>& call) {
+qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller,
+                                    const std::function<void()>& queueTask) {
     ensureMountTaskProcessStarted();
     const QString lsid = task->getlsid();
     const bool isFolder = task->nodeType == NodeFolder;
     const TaskScanPtr scan = isFolder ? drive().book().beginScan(lsid, true) : nullptr;
     // No scan could begin, for example because the folder is paused or is already being scanned. It's scanned later.
     if (isFolder && !scan) drive().book().askScan(lsid);
-    call();
+    queueTask();
     if (scanOfCaller) *scanOfCaller = scan;
-    return scan && !scanOfCaller ? lookIntoRequested(scan) : qint64(task::Ok);
+    return scan && !scanOfCaller ? scanForRequest(scan) : qint64(task::Ok);
 }
 qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller) {
     return beginMounted(task, scanOfCaller, [&task] { drive().book().queueWhenReady({task->getlsid()}); });
 }
 
-qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach) {
-    const qint64 code = lookIntoMounted(scan, outOfReach);
+qint64 ICloudDiskBase::scanForRequest(const TaskScanPtr& scan, qint64 outOfReach) {
+    const qint64 code = scanMounted(scan, outOfReach);
     if (code != task::ScanBrokenOff) return code;
     // After a logout or a pause, the scan is repeated later, so this isn't a failure. After a stop it isn't repeated.
     const Sessions::Held session = diskSessions().hold();
@@ -302,7 +303,7 @@ qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan, qint64 outOfRe
     return isLeftToLogin || !isStopped ? task::Ok : task::StopRequested;
 }
 
-qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach) {
+qint64 ICloudDiskBase::scanMounted(const TaskScanPtr& scan, qint64 outOfReach) {
     const auto folder = scan->folder().staticCast<CloudFolder>();
     const bool isUpload = directionOf(*folder) == Direction::Up;
     const auto found = [this, isUpload](const QVector<FilePtr>& tasks) {
@@ -325,11 +326,11 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReac
 }
 
 // Worker loops call this for queued scans, for example after a login or a start.
-void ICloudDiskBase::lookIntoMounted(const QString& lsid) {
+void ICloudDiskBase::scanMounted(const QString& lsid) {
     const TaskScanPtr scan = drive().book().beginScan(lsid);
     if (!scan) return;
     drive().goOnWithBatch(scan->folder()->getseqNo());  // so that the host is told again when the batch has ended
-    lookIntoMounted(scan);
+    scanMounted(scan);
 }
 
 bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code, TaskScanPtr* scanOfCaller) {
@@ -339,10 +340,10 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code, TaskSca
                task::state(task->status) != task::State::Held;
     };
     const QVector<FilePtr> moving = filtered(allOfIt(), isMoving);
-    if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
+    if (known->nodeType == NodeFolder && !prepareRescan(drive(), known)) return false;
     // These uploads weren't finished when they were requested again. Their workers may have missed the last changes, so
     // the files are checked once more.
-    if (directionOf(*known) == Direction::Up) drive().book().bringAnew(lsidsOf(moving));
+    if (directionOf(*known) == Direction::Up) drive().book().transferAgain(lsidsOf(moving));
     code = beginMounted(known, scanOfCaller, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
         // If files in the folder are still on their way, only failed tasks start again, and what the user has paused
@@ -417,7 +418,7 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
 int ICloudDiskBase::pushH5MountLoadCurrentPage(int id) {
     const FilePtr task = drive().at(id);
     if (!task || task->getpsid().isEmpty()) return 1;
-    m_news->listingChanges(task->accountId, task->getpsid());
+    m_news->listingWillChange(task->accountId, task->getpsid());
     return 0;
 }
 int ICloudDiskBase::pushH5MountToastCurrentPage(int toast) {

@@ -10,7 +10,7 @@ void ICloudDiskBase::noticeH5PushListModify(int userId, int type, QStringList ls
     pages::sendListingsChanged(m_h5currentUserId, userId, type, lsids);
 }
 void ICloudDiskBase::listingsChange(int userId, const QStringList& sids) {
-    for (const QString& sid : sids) m_news->listingChanges(userId, sid);
+    for (const QString& sid : sids) m_news->listingWillChange(userId, sid);
 }
 int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddCnt) {
     return pages::sendTransferListError(pages::Dialect::Disk, err, uploadIngCnt, newAddCnt);

@@ -53,7 +53,7 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
 static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<FilePtr>& tasks) {
     QVector<FilePtr> others;
     for (const FilePtr& task : tasks) {
-        if (task->status != STATUS_DOWN_FINISH || !same::isNode(*task, asked)) continue;
+        if (task->status != STATUS_DOWN_FINISH || !same::isSameNode(*task, asked)) continue;
         others += filtered(CloudDiskDb::instance()->getDownloadsAt(task->getlocalPath()),
                            [&asked](const FilePtr& other) { return other->accountId != asked.accountId; });
     }

@@ -10,7 +10,7 @@ bool ICloudDiskBase::isNonUpDownRuning(const QString& lsid) { return queues().co
 
 // Leaves out tasks that don't wait. The book queues the others, each when it is ready: an upload may have to wait until
 // its folder exists.
-static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
+static void queueWaiting(const QVector<FilePtr>& tasks, OperType direction) {
     const QString stage = direction == OperUpload ? "addToUploadQueue" : "addToDownQueue";
     QVector<QString> keys;
     for (const FilePtr& task : tasks) {
@@ -21,8 +21,8 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
     if (!keys.isEmpty()) cache().book().queueWhenReady(keys);
 }
 
-// Does the same as callWaiting(), and logs each task. Not for what scans find: that is too much to log.
-static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
+// Does the same as queueWaiting(), and logs each task. Not for what scans find: that is too much to log.
+static void queueAndLog(const QVector<FilePtr>& tasks, OperType direction) {
     const bool isUpload = direction == OperUpload, isWritten = SpdlogBridge::getInstance().isWritten(level::info);
     const auto line = [isUpload](level::Level importance) {
         return CLOUD_LOG_LINE(importance)
@@ -38,7 +38,7 @@ static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
             line(level::info) << "| id = " << task->id << "| lsid = " << task->getlsid()
                               << "| name = " << task->getname() << "| path = " << task->getlocalPath();
     }
-    callWaiting(tasks, direction);
+    queueWaiting(tasks, direction);
 }
 
 template <class Key>
@@ -46,13 +46,13 @@ static QVector<FilePtr> known(const QVector<Key>& keys) {
     return gathered<QVector<FilePtr>>(keys, [](const Key& key) { return cache().at(key); });
 }
 
-void ICloudDiskBase::addToUploadQueue(FilePtr task) { callWaiting({task}, OperUpload); }
-void ICloudDiskBase::addToUploadQueue(const QVector<QString>& lsids) { callWaiting(known(lsids), OperUpload); }
-void ICloudDiskBase::addToUploadQueue(const QVector<int>& ids) { callWaiting(known(ids), OperUpload); }
-void ICloudDiskBase::addToUploadQueue(const QVector<FilePtr>& tasks) { callChosen(tasks, OperUpload); }
-void ICloudDiskBase::addToDownQueue(const QVector<QString>& lsids) { callWaiting(known(lsids), OperDownload); }
-void ICloudDiskBase::addToDownQueue(const QVector<int>& ids) { callWaiting(known(ids), OperDownload); }
-void ICloudDiskBase::addToDownQueue(const QVector<FilePtr>& tasks) { callChosen(tasks, OperDownload); }
+void ICloudDiskBase::addToUploadQueue(FilePtr task) { queueWaiting({task}, OperUpload); }
+void ICloudDiskBase::addToUploadQueue(const QVector<QString>& lsids) { queueWaiting(known(lsids), OperUpload); }
+void ICloudDiskBase::addToUploadQueue(const QVector<int>& ids) { queueWaiting(known(ids), OperUpload); }
+void ICloudDiskBase::addToUploadQueue(const QVector<FilePtr>& tasks) { queueAndLog(tasks, OperUpload); }
+void ICloudDiskBase::addToDownQueue(const QVector<QString>& lsids) { queueWaiting(known(lsids), OperDownload); }
+void ICloudDiskBase::addToDownQueue(const QVector<int>& ids) { queueWaiting(known(ids), OperDownload); }
+void ICloudDiskBase::addToDownQueue(const QVector<FilePtr>& tasks) { queueAndLog(tasks, OperDownload); }
 
 void ICloudDiskBase::scheduleToUploadQueue(FilePtr task) {
     if (!task) return;

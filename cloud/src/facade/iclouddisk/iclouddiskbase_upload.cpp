@@ -169,7 +169,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             (isFolder ? folders : files).append(task);
     }
     cache().keepRequested(made);
-    const int reason = commands::dropLost(made + refused, request.era);
+    const int reason = commands::removeUnstored(made + refused, request.era);
     const auto hasRow = [](const FilePtr& task) { return task->id != -1; };
     files = filtered(files, hasRow);
     folders = filtered(folders, hasRow);

@@ -102,7 +102,7 @@ void PageNews::countsChanged() { m_state->tell(&State::counts, &State::deliverCo
 
 void PageNews::listingChanged(int userId, const QString& folderSid) { m_state->listingChanged(userId, folderSid); }
 
-void PageNews::listingChanges(int userId, const QString& folderSid) {
+void PageNews::listingWillChange(int userId, const QString& folderSid) {
     constexpr std::chrono::milliseconds Moment{2000}, Together{200};
     QMutexLocker lock(&m_state->mutex);
     Clock::time_point& last = m_state->changing[{userId, folderSid}];

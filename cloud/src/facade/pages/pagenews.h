@@ -15,7 +15,7 @@ public:
     void countsChanged();
     void listingChanged(int userId, const QString& folderSid);
     // The same for a change that the service's listings show only a moment later: tells the pages after two seconds.
-    void listingChanges(int userId, const QString& folderSid);
+    void listingWillChange(int userId, const QString& folderSid);
     void forget();  // at a logout: drops what is pending
 
 private:

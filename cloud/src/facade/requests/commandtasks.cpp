@@ -66,7 +66,7 @@ Tasks withAllBelow(const Tasks& named, const TaskBook& book) {
     return all;
 }
 
-int dropLost(const Tasks& asked, Era era) {
+int removeUnstored(const Tasks& asked, Era era) {
     qint64 reason = task::Ok;
     for (const CloudFileBasePtr& task : asked) {
         if (task->id != -1) continue;

@@ -35,7 +35,7 @@ void goOnInSafeBox(const QString& account);
 
 // Removes a request's tasks that have got no row: the local disk is full, or the request's era has ended. Tells the
 // host of each, if it has asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
-int dropLost(const Tasks& asked, Era era);
+int removeUnstored(const Tasks& asked, Era era);
 
 // Reserves the tasks for one command until `guard` is destroyed. Returns those that no other command has reserved.
 // Waits up to five seconds for a reserved task. If that was in vain, doesn't wait for any others: with a long list,

@@ -308,7 +308,7 @@ private:
             chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
-            // Don't call mayReplaceNow(). The local folder was created for this download: if it has a file of this
+            // Don't call allowReplacing(). The local folder was created for this download: if it has a file of this
             // name, somebody has saved that there since, and it has to stay.
             const int code = download::admit(m_store, task, m_era, isNew);
             if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;

@@ -45,7 +45,7 @@ bool isOfAnother(const CloudFolder& folder, const QString& place, download::Owne
             }
     }
     const CloudFileBasePtr known = owners.toCome->value(place);
-    return known && !same::isNode(*known, folder);
+    return known && !same::isSameNode(*known, folder);
 }
 
 // Local paths that requests have reserved for downloaded folders, each with its folder. The folder is created a little
@@ -58,7 +58,7 @@ ChosenFolders& chosenFolders() { return lasting<chosenFolders>(); }
 bool claim(const QString& path, const QSharedPointer<CloudFolder>& folder) {
     const auto chosen = chosenFolders().hold();
     const QSharedPointer<CloudFolder> known = chosen->value(path).toStrongRef();
-    if (known && !task::isOver(known->status)) return same::isNode(*known, *folder);
+    if (known && !task::isOver(known->status)) return same::isSameNode(*known, *folder);
     chosen->insert(path, folder);
     if (chosen->size() % 1000 != 0) return true;
     // Removes reservations whose folder record is gone. As that takes long, only one call in many does it.
@@ -117,14 +117,14 @@ void download::sendTo(const QString& folder, CloudFileBase& file) {
 static QString targetOf(const QString& folder, const CloudFile& file) {
     return folder + '/' + safeLocalName(file.getname());
 }
-static void mayReplace(const QString& folder, CloudFile& file, NamesInFolders& names) {
+static void noteLocalFile(const QString& folder, CloudFile& file, NamesInFolders& names) {
     const QString path = targetOf(folder, file);
     same::noteTarget(file, hasThisName(path, names) ? fileStamp(path) : FileStamp());
 }
 
-void download::mayReplaceNow(const QString& folder, CloudFile& file) {
+void download::allowReplacing(const QString& folder, CloudFile& file) {
     NamesInFolders names;
-    mayReplace(folder, file, names);
+    noteLocalFile(folder, file, names);
 }
 
 CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
@@ -154,7 +154,7 @@ bool download::renew(TaskStore& store, const CloudFileBasePtr& known, const Clou
                      const std::function<bool()>& isStopped) {
     const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
     const auto* const now = dynamic_cast<const CloudFile*>(&listed);
-    if (!file || !now || same::isContent(*file, *now)) return true;
+    if (!file || !now || same::isSameContent(*file, *now)) return true;
     // The new content may replace the local copy if nobody has written to it. Check that first: isUnwritten() may need
     // the old digest, which keepFacts() replaces below.
     const FileStamp there = fileStamp(file->getlocalPath());
@@ -167,7 +167,7 @@ bool download::renew(TaskStore& store, const CloudFileBasePtr& known, const Clou
                {CloudDiskDb::MD5, now->getMD5()},
                {CloudDiskDb::HASH, now->getHASH()},
                {CloudDiskDb::size, now->size.loadAcquire()}});
-    store.book().bringAnew({file->getlsid()});
+    store.book().transferAgain({file->getlsid()});
     return true;
 }
 
@@ -264,7 +264,7 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
     auto* const download = dynamic_cast<CloudFile*>(&file);
     if (!download) return;
     if (file.getname() == wanted)
-        mayReplace(target, *download, owners.names);
+        noteLocalFile(target, *download, owners.names);
     else
         same::noteTarget(*download, {});  // the name got a number: a local file of this name isn't replaced
 }
@@ -291,7 +291,8 @@ download::Copy download::findCopy(const QString& folder, CloudFile& asked, const
         if (!file || file->operType == OperUpload || file->status == STATUS_UP_FINISH) continue;
         const QFileInfo local(file->getlocalPath());
         if (QDir::cleanPath(local.path()) != QDir::cleanPath(folder)) continue;
-        if (!task::isOver(file->status) && !same::isNode(*file, asked)) names.insert(safeLocalName(file->getname()));
+        if (!task::isOver(file->status) && !same::isSameNode(*file, asked))
+            names.insert(safeLocalName(file->getname()));
         if (file->status != STATUS_DOWN_FINISH) continue;
         FilePtr& owner = owners[local.fileName()];
         const auto ageOf = [](const FilePtr& task) { return std::pair(task->gettaskStartTime(), int(task->id)); };
@@ -309,7 +310,7 @@ download::Copy download::findCopy(const QString& folder, CloudFile& asked, const
             isOfHistory ? same::LocalCopy::Unknown : same::localCopy(owner->data(), asked, now);
         if (kind == same::LocalCopy::Outdated) outdated = now;
         if (kind != same::LocalCopy::Asked && kind != same::LocalCopy::Edited) continue;
-        isThere = isThere || same::isContent(**owner, asked);
+        isThere = isThere || same::isSameContent(**owner, asked);
         if (opened.exists() && opened.modifiedNs > now.modifiedNs) continue;  // prefer the copy that was changed last
         opened = now;
         copy.path = path;
@@ -320,7 +321,7 @@ download::Copy download::findCopy(const QString& folder, CloudFile& asked, const
     const auto isTaken = [&](const QString& local) {
         const FilePtr owner = owners.value(local);
         const QFileInfo there(folder + '/' + local);
-        return names.contains(local) || there.isDir() || (there.exists() && owner && !same::isNode(*owner, asked));
+        return names.contains(local) || there.isDir() || (there.exists() && owner && !same::isSameNode(*owner, asked));
     };
     asked.setname(freeLocalName(asked.getname(), NodeFile, isTaken));
     same::noteTarget(asked, outdated);

@@ -113,7 +113,7 @@ private:
         const auto known = m_tasks.book().byPaths(m_tasks.accountId(), paths, m_root->getseqNo(), folder.getlsid());
         QStringList found;
         for (int i = 0; i < paths.size(); ++i)
-            if (!known[i] || !isOfWhatIsThere(*known[i])) found.append(paths[i]);
+            if (!known[i] || !fitsLocalPath(*known[i])) found.append(paths[i]);
         return found;
     }
 
@@ -216,13 +216,13 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
 // If somebody has moved or renamed the upload's folder at the service, has it made again. If the service can't be
 // asked, the whole upload may stop until the user starts it. So most failed requests are repeated for up to 20 seconds.
 // After a time-out there is no other request, because other folders are waiting for this thread.
-static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
+static qint64 queueMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
     QElapsedTimer clock;
     clock.start();
     const Patience patience([&scan] { return scan.isRevoked(); });
     for (int round = 1;; ++round) {
-        const qint64 code = PdsDiskManager::current().missMovedDirs(root);
+        const qint64 code = PdsDiskManager::current().queueMovedDirs(root);
         const bool isUseless = code == task::Ok || code == transport::TimedOut || task::isOfLogin(code);
         if (isUseless || round == Rounds || clock.hasExpired(MostMs) || patience.isOver()) return code;
         NetClient::pause(Patience::PauseMs);
@@ -239,9 +239,9 @@ static bool isAnythingSent() {
     return std::any_of(inWork.begin(), inWork.end(), hasAddress);
 }
 
-// Returns whether the scan has to end because missMovedDirs() has failed. If other uploads are being sent, the service
-// can be reached, and the scan goes on. That is safe even if the folder was moved: before an upload replaces a file in
-// it, missMovedDirs() is called again.
+// Returns whether the scan has to end because queueMovedDirs() has failed. If other uploads are being sent, the
+// service can be reached, and the scan goes on. That is safe even if the folder was moved: before an upload replaces a
+// file in it, queueMovedDirs() is called again.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
     // One look isn't enough, because nothing is sent between two batches of small files.
@@ -258,6 +258,6 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& fo
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
     // Uploads to the mounted drive replace no files, so they needn't know whether somebody has moved the folder.
     if (scan && root == folder && &rules.tasks == &cache())
-        if (const qint64 code = missMovedDirs(root, *scan); endsScan(code, *scan)) return code;
+        if (const qint64 code = queueMovedDirs(root, *scan); endsScan(code, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -94,8 +94,8 @@ CloudPDSNet::HashKind CloudPDSNet::hashForParts(int businessType, const Params& 
 void CloudPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJsonObject& body) const {
     const int type = request.businessType;
     const bool album = type == FamilyAlbumSpace, group = type == GroupSpace;
-    const bool keepsName = album && request.renamePolicy != CloudNetUploadRequestPDSParam::RenameAutomatically;
-    body["fileRenameMode"] = keepsName ? "force_rename" : "auto_rename";
+    const bool mustBeNew = album && request.renamePolicy != CloudNetUploadRequestPDSParam::RenameAutomatically;
+    body["fileRenameMode"] = mustBeNew ? "force_rename" : "auto_rename";
     if (!request.fileId.isEmpty()) body["fileId"] = request.fileId;
     if (!isSharedSpace(type)) {
         body["parentFileId"] = pds::parentId(request.folderID);
@@ -128,7 +128,7 @@ void CloudPDSNet::describeParts(int businessType, const Params& params, QJsonObj
 
 // ---- many files ----
 
-bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool keepsName, QByteArray& body,
+bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool mustBeNew, QByteArray& body,
                                    CreatedUpload& facts) const {
     const QString path = file.getlocalPath();
     const QString name = CXFileInfo(path).fileName();
@@ -155,7 +155,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
         .number("size", facts.source.size)
         .json("parallelUpload", "true")
         .json("partInfos", '[' + part + ']')
-        .text("fileRenameMode", keepsName && !mayHaveCome ? "force_rename" : "auto_rename")
+        .text("fileRenameMode", mustBeNew && !mayHaveCome ? "force_rename" : "auto_rename")
         .text("localCreatedAt", times.createdAt)
         .text("localUpdatedAt", times.updatedAt);
     if (!file.getsid().isEmpty()) text.text("fileId", file.getsid());

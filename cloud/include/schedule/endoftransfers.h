@@ -6,14 +6,14 @@
 #include "base/async/processend.h"
 #include "net/patience.h"
 
-inline WorkersEnd& transfersEnd() {
+inline WorkersEnd& endOfTransfers() {
     static WorkersEnd only;
     return only;
 }
 // A thread keeps the returned object while it works on transfers. Then its requests can be broken off when the process
 // or the façade ends. Each request gets one try, unless the thread creates another Patience that allows more.
-inline Patience untilTransfersEnd() { return transfersEnd().patience(1); }
+inline Patience untilTransfersEnd() { return endOfTransfers().patience(1); }
 inline std::chrono::milliseconds timeForTransfersEnd() {
-    const std::chrono::milliseconds left = transfersEnd().timeLeft();
+    const std::chrono::milliseconds left = endOfTransfers().timeLeft();
     return ProcessEnd::hasBegun() ? std::min(left, ProcessEnd::timeLeft()) : left;
 }

@@ -21,7 +21,7 @@ QMap<QString, QString> idsByName(const CloudNetPDSBase::FileList& nodes) {
 
 }  // namespace
 
-class Road : public ServiceTest {
+class BothApis : public ServiceTest {
 protected:
     QStringList paths() {
         QStringList paths;
@@ -45,7 +45,7 @@ protected:
     }
 };
 
-TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
+TEST_F(BothApis, PdsFoldersUploadsListsMovesAndDeletes) {
     const auto client = pds();
     ASSERT_TRUE(client);
     CloudNetUploadRequestPDSParam folder = upload(dir.filePath("Ein Ordner & mehr"));
@@ -108,7 +108,7 @@ TEST_F(Road, PdsFoldersUploadsListsMovesAndDeletes) {
     EXPECT_EQ(paths(), QStringList({"Ein Ordner & mehr/", "large.bin"}));
 }
 
-TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
+TEST_F(BothApis, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     const auto client = classic();
     ASSERT_TRUE(client);
     QSharedPointer<CloudFolder> folder, other;
@@ -156,7 +156,7 @@ TEST_F(Road, ClassicFoldersUploadsListsMovesRenamesAndDeletes) {
     EXPECT_EQ(paths(), QStringList({"renamed/", "renamed/new & name.jpg"}));
 }
 
-TEST_F(Road, AnEmptyFileArrivesEmpty) {
+TEST_F(BothApis, AnEmptyFileArrivesEmpty) {
     service.put("empty", 0);
     const QString id = service.drive().id("empty");
     QString url, cdnUrl;
@@ -172,7 +172,7 @@ TEST_F(Road, AnEmptyFileArrivesEmpty) {
     EXPECT_EQ(back.size(), 0);
 }
 
-TEST_F(Road, FactsAboutTheAccount) {
+TEST_F(BothApis, FactsAboutTheAccount) {
     CloudDiskInfo info;
     ASSERT_EQ(classic()->getDiskInfo(info), 0);
     EXPECT_GT(info.diskSize, 0);
@@ -200,7 +200,7 @@ TEST_F(Road, FactsAboutTheAccount) {
 }
 
 // A folder has more entries than a page, and a file has more parts than one request may name. Nothing may be missing.
-TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
+TEST_F(BothApis, WhatDoesntFitIntoOneAnswer) {
     QStringList names;
     for (int i = 0; i < 250; ++i) {
         names << QStringLiteral("many/%1.txt").arg(i, 3, 10, QChar('0'));
@@ -256,7 +256,7 @@ TEST_F(Road, WhatDoesntFitIntoOneAnswer) {
     EXPECT_EQ(service.requests("/file/getUploadUrl"), 4) << "the service would say the same again";
 }
 
-TEST_F(Road, TheSafeBoxIsAnotherDrive) {
+TEST_F(BothApis, TheSafeBoxIsAnotherDrive) {
     const QString session = service.openSafeBox();
     const auto client = pds(session);
     CloudNetUploadRequestPDSParam param = upload(put("secret.txt", "a diary"));
@@ -284,7 +284,7 @@ TEST_F(Road, TheSafeBoxIsAnotherDrive) {
     EXPECT_EQ(pds()->EnterRecycleBin(unused), 0) << "the account is still logged in";
 }
 
-TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
+TEST_F(BothApis, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
     service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.userAssetFlag = 2; });
     logIn();
     Drive circle = service.shared("circle");
@@ -327,7 +327,7 @@ TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
     EXPECT_EQ(batch.headers["x-yun-op-type"], "3") << "a batch like any other";
 }
 
-TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
+TEST_F(BothApis, EachFileOfABatchGoesItsOwnWay) {
     service.changeAccount(Cloud::Account, [](AccountDetails& details) {
         details.provinceCode = "1";
         details.areaCode = "2";
@@ -362,7 +362,7 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     EXPECT_EQ(paths(), QStringList("good.txt"));
 }
 
-TEST_F(Road, WhatTheTasksHoldBackIsNotAskedFor) {
+TEST_F(BothApis, WhatTheTasksHoldBackIsNotAnnounced) {
     struct Tasks : UploadTasks {
         QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads) override {
             return uploads.contains("held") ? QStringList("held") : QStringList();
@@ -383,7 +383,7 @@ TEST_F(Road, WhatTheTasksHoldBackIsNotAskedFor) {
     UploadTasks::install({});
 }
 
-TEST_F(Road, AnUploadIsCalledWhatTheServiceCallsIt) {
+TEST_F(BothApis, AnUploadGetsTheNameThatTheServiceChooses) {
     service.put("taken.txt", 10);
     const auto other = task(put("taken.txt", "other"), Root);
     CloudNetPDSBase::FileList batch{other}, created, failed;
@@ -392,7 +392,7 @@ TEST_F(Road, AnUploadIsCalledWhatTheServiceCallsIt) {
     EXPECT_EQ(other->getname(), "taken(1).txt");
 }
 
-TEST_F(Road, AFileOfTheFirstSecondOf1970GoesUp) {
+TEST_F(BothApis, AFileOfTheFirstSecondOf1970IsUploaded) {
     const QString path = put("old.txt", "old");
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
@@ -401,7 +401,7 @@ TEST_F(Road, AFileOfTheFirstSecondOf1970GoesUp) {
     EXPECT_EQ(pds()->getUploadFilePDSUrl(upload(path), answer), 0);
 }
 
-TEST_F(Road, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
+TEST_F(BothApis, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
     CloudNetUploadRequestPDSParam param = upload(put("new.txt", "new"));
     param.fileId = "gone";
     CloudNetUploadPDSResponse answer;
@@ -413,7 +413,7 @@ TEST_F(Road, AFileWhosePredecessorIsGoneBecomesOneOfItsOwn) {
     EXPECT_EQ(service.requests("/file/create"), 3);
 }
 
-TEST_F(Road, ABatchGetsTheDownloadAddressesThatThereAre) {
+TEST_F(BothApis, ABatchGetsTheDownloadAddressesThatThereAre) {
     service.put("good.txt", "good");
     service.put("withheld.txt", "bad");
     service.drive().setAudit("withheld.txt", 3);
@@ -434,7 +434,7 @@ TEST_F(Road, ABatchGetsTheDownloadAddressesThatThereAre) {
     EXPECT_EQ(withheld->getDownloadUrl(), "");
 }
 
-TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
+TEST_F(BothApis, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
     QStringList told;
     HostHooks hooks;
     hooks.execNotify = [&](NotifyType, int event, void* payload) {
@@ -452,7 +452,7 @@ TEST_F(Road, TheHostHearsInTheServicesWordsWhyAFileIsRefused) {
     EXPECT_EQ(told, QStringList(R"({"errCode":200000400,"message":")" + words + R"("})"));
 }
 
-TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
+TEST_F(BothApis, AFileThatChangesWhileItIsHashedIsntOffered) {
     const QString path = put("moving.bin", noise(9 << 20));
     const auto change = [&](int) {
         QFile file(path);
@@ -479,7 +479,7 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
 }
 
 // The library renews an ended login by itself. No caller may notice that, whichever API and client they use.
-TEST_F(Road, ALoginThatEndsIsRenewedBelowAllWhoAsk) {
+TEST_F(BothApis, ALoginThatEndsIsRenewedForAllClients) {
     const auto client = pds();
     const auto old = classic();
     CloudFindContentRequest search;
@@ -517,7 +517,7 @@ TEST_F(Road, ALoginThatEndsIsRenewedBelowAllWhoAsk) {
 
 // An upload needs the account's routes, but the login got no answer when it requested them. So the upload must request
 // them again.
-TEST_F(Road, ALoginThatCouldntHearOfItsSpacesAsksForThemAgain) {
+TEST_F(BothApis, ALoginThatCouldntHearOfItsSpacesRequestsThemAgain) {
     setRouteSource([](const QString& account, QVector<RouterAddr>& routes) {
         QString json;
         return !CloudNetPDSBase(account).getRoutePolicy(account, routes, json);
@@ -530,7 +530,7 @@ TEST_F(Road, ALoginThatCouldntHearOfItsSpacesAsksForThemAgain) {
     EXPECT_EQ(service.read("file.txt"), "text");
 }
 
-TEST_F(Road, ARefusedPageLeavesAResumedFileAsItWas) {
+TEST_F(BothApis, ARefusedPageLeavesAResumedFileAsItWas) {
     service.put("big.bin", 1 << 20);
     const auto client = pds();
     QFile part(dir.filePath("part.bin"));

@@ -99,8 +99,8 @@ public:
     void setSeqNo(const QString& seqNo);  // the batch number of all nodes that are read from now on
 
     // Stores a new node and gives it its id. link: also adds it to its parent's list of children.
-    // checkName: if the parent has a node of this type and name already, that one takes over the new node's values, and
-    // the new node gets its id. If the old node has another sid, both stay.
+    // checkName: if the parent already has a node with this type and name, and with the same sid or none, no node is
+    // added. The old node takes over the new values, and `node` gets its id.
     int add(NodePtr node, bool link, bool checkName);
     int add(const QVector<NodePtr>& nodes);
     int add(int parentId, const QVector<NodePtr>& nodes);
@@ -140,9 +140,9 @@ public:
     // The tasks of the upload and download lists. The functions below add tasks, but don't queue them. The caller does
     // that by entries().book().queueWhenReady().
     TreeEntries& entries() { return *m_entries; }
-    // Adds downloads. An entry's realDownloadId is the id of the node to download. If a task for the same download is
-    // unfinished, the entry only gets the id of that task, which goes on if it was paused or has failed.
-    // writeRest: writes other rows in the same transaction.
+    // Adds downloads. An entry's realDownloadId is the id of the node to download. If an unfinished task for the same
+    // download exists, no other is added: the entry gets the id of this task, which goes on if it was paused or has
+    // failed. writeRest: writes other rows in the same transaction.
     int addDownloadList(NodePtr entry);
     int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
     // Returns the download task of the folder itself, or null. A folder has one only if it is empty or has failed, for
@@ -166,8 +166,8 @@ public:
     // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // how many files and folders don't have all their tasks yet
-    int addFinishList(int id, int status);  // adds a copy; status: STATUS_DOWN_FINISH or STATUS_UP_FINISH
+    int openScanNumber(int id) const;       // requested files and folders whose transfers aren't all added yet
+    int addFinishList(int id, int status);  // adds a copy of the node; status: STATUS_DOWN_FINISH or STATUS_UP_FINISH
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
     QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
@@ -178,7 +178,7 @@ public:
     // of the first one in the whole list, counted from 1. Adds the ids of these nodes to `listed`. Returns false if
     // this fails, for example because the local disk is full. Then no node was added.
     bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
-    // Does the same for a page of the list, and deletes nodes that are no longer on this page. checkName: see add().
+    // Takes in a whole page of such a list, and deletes nodes that are no longer on it. checkName: see add().
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);
     // If `id` is a family's root, replaces it by the id of the family's folder for files (contentType 2) or photos (3).
     // That folder is created if it is missing.

@@ -1,9 +1,9 @@
 #pragma once
 // Lists the pictures, music, videos and documents of the personal disk for the host's pages.
 //
-// The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h), and
-// delivered at once. Then the same call asks the service and keeps the answer for the next time. If no files were kept,
-// it delivers the answer instead: one page of the list. It keeps the rest for the next pages of the list.
+// The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h). A call
+// delivers them at once, then asks the service and keeps the answer for the next time. If no files were kept, the call
+// waits for the answer, delivers up to 100 files of it, and keeps the rest for the next page.
 //
 // Each kind has one query at a time. If a second caller has the same question, it waits for the answer and shares it.
 // With another question it waits until it can ask. Callers for different kinds never wait for each other.
@@ -30,7 +30,7 @@ public:
     void initAccount(const QString& account);  // loads its files from the database
     // cursor: is set to the place where the service's list continues, except for pictures.
     // refresh: delivers only the service's answer, and no files from memory.
-    // dropStored: also deletes the files in the database, if `refresh` is set or the last question was another one.
+    // dropStored: if `refresh` is set or the last request was another one, also deletes the files in the database.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);
 

@@ -307,7 +307,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
         e.root->finished.erase(&e);
 }
 
-// Writes no row. If the row says "finished", load() opens the folder again after a restart.
+// The row needs no change: if it still says "finished" after a restart, load() opens the folder again.
 void TaskBook::Core::reopen(Entry& root) {
     if (root.state() != task::State::Finished) return;
     root.record->status = task::status(task::State::Waiting, root.direction);

@@ -17,13 +17,13 @@ struct Counted {
     // `part` is a FolderStatsCounter::Kind or Stopped.
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
     int part = FolderStatsCounter::Waiting;
-    // A file that waits to be uploaded although it has an error: a host may write that.
+    // An upload that waits although it has an error: a host may have changed its record.
     bool isStray = false;
     bool isPausing = false;
     bool isLimited = false;       // counts for how many uploads a list may contain (base/limits.h)
     bool isOpenDownload = false;  // the same for downloads
     bool isListed = false;        // finishedPage() shows it
-    bool isMadeFolder = false;    // an upload's folder that the service has
+    bool isMadeFolder = false;    // an upload's folder that exists at the service
     int place = Hidden;           // decides where its folder's pages show it, see placeOf()
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
@@ -32,8 +32,8 @@ struct Counted {
                place == o.place && size == o.size && done == o.done;
     }
 
-    // Pages sort tasks by rank (cache/pagerank.h). Each rank has two places: one for tasks without an error, one for
-    // tasks with an error. If the folder itself has failed, its page can leave out the latter (pages::hidesFailed()).
+    // Pages sort tasks by rank (cache/pagerank.h). Each rank has two places, for tasks without and with an error: the
+    // page of a failed folder can leave out tasks with an error (pages::hidesFailed()).
     static constexpr int Hidden = 2 * pages::Ranks, Places = Hidden + 1;
     static int placeOf(int rank, bool hasError) { return rank == pages::Hidden ? Hidden : 2 * rank + hasError; }
 };
@@ -68,7 +68,7 @@ struct Tally {
     }
 };
 
-// How many tasks have each place (Counted::place).
+// How many tasks are in each place: see Counted::placeOf().
 using Places = std::array<int, Counted::Places>;
 
 // What a command will do with a task that it hasn't reached yet. The strongest stands last, and a weaker one doesn't
@@ -88,9 +88,10 @@ struct TaskBook::Entry {
     bool isMade = false;          // the folder exists: an upload's at the service, a download's on the local disk
     bool isPausedFolder = false;  // a folder that was paused by the user, or by a scan that failed
     bool isWanted = false;        // it is meant to run: if it waits, it is queued when a gate opens
-    bool isAsleep = false;        // only at the top: nothing of it queued since load(). A gate that opens skips it
-    bool isAtTop = true;          // no folder is above it
-    bool isLeftOut = false;       // an upload that was stopped individually: its size no longer counts in its folder
+    // For a task at the top: neither the task nor anything in it was queued since load(). A gate that opens skips it.
+    bool isAsleep = false;
+    bool isAtTop = true;     // no folder is above it
+    bool isLeftOut = false;  // an upload that was stopped individually: its size no longer counts in its folder
     bool isParked = false;
     bool isHiddenByPath = false;  // a host has hidden it: shownByPath() doesn't return it
     QString parkedBelow;          // if isParked: the key of the folder that it waits for
@@ -117,8 +118,8 @@ struct TaskBook::Entry {
     bool isScanned() const { return !isRoot() || record->scanFinished == SCAN_COMPLETE; }
 };
 
-// A part of a folder's list: neighbouring tasks, and how many of them have each place. The search for the first
-// task of a page skips whole stretches.
+// Neighbouring tasks in a folder's list, and how many of them are in each place. So the search for the first task of a
+// page can skip them all at once.
 struct TaskBook::Stretch {
     static constexpr int MostEntries = 256;
     Entry* first = nullptr;
@@ -131,8 +132,8 @@ struct TaskBook::Family {
     QString lsid;
     Entry* folder = nullptr;
     Entry *first = nullptr, *last = nullptr;                  // the tasks directly in it, in the order they were added
-    std::list<Stretch> stretches;                             // the same list in parts
-    Places places{};                                          // how many tasks of this list have each place
+    std::list<Stretch> stretches;                             // the same list in parts, to find a page faster
+    Places places{};                                          // how many tasks of this list are in each place
     Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in the same list, in the same order
     Family *previousFolder = nullptr, *nextFolder = nullptr;  // its neighbours in the parent's list of folders
     // How many of the pointers Entry::own, parent and root lead here. When the last one goes, the family is deleted.
@@ -258,7 +259,7 @@ struct TaskBook::Core {
 
     // ---- the folders above and below ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
-    static QVector<Entry*> below(const Entry& folder);                // level by level
+    static QVector<Entry*> below(const Entry& folder);                // all tasks below it, level by level
     static bool isStopped(const Entry* folder);                       // true if this folder or one above it is stopped
     // Returns the nearest folder above that keeps the task from running: it is paused, or couldn't be made at the
     // service. Returns null if there is none.
@@ -267,8 +268,8 @@ struct TaskBook::Core {
     // paused at once. On the other drives returns false: there, callers look for a paused folder with blocker().
     bool beginsPaused(const Entry& e) const;
     static bool isNeeded(const Entry& e);
-    // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a bad name gives a
-    // file a code of its own: "the name of a folder above isn't valid".
+    // Returns the error for an upload whose folder has failed with this code. On the mounted drive, if the
+    // folder's name was refused, a file in it gets another code: "the name of a folder above isn't valid".
     qint64 errorBelow(const Entry& e, qint64 code) const {
         return hidesFolders() && !e.folder ? task::ofFileBelow(code) : code;
     }

@@ -37,9 +37,9 @@ TaskBook::Step::~Step() {
     store.rows().note(m_notes);  // before the mutex is free, so that a flush() by another thread writes these rows, too
     if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
-    // After a click of the user, the rows of folders are written first. If the process is killed then, load() applies a
-    // folder's stop to everything in it, on the disk also a pause. Other steps write a finished top folder last: if its
-    // row said "finished" while files in it still wait, nobody would continue them after a kill.
+    // After a click of the user, write the folders' rows first. If the process is killed then, load() stops or (only on
+    // the disk) pauses what lies in them, too. Without a click, finished top folders stay last: if their rows were
+    // written before those of their files, nobody would continue these files after a kill.
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByUser) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
@@ -220,8 +220,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     }
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = core.rootOf(*e);
-        // When the user pauses a folder, login errors below it are removed. So if a task still has one, the user hasn't
-        // paused the top folder. Its row says "paused" only because nothing in it could go on.
+        // If a task has a login error, the user hasn't paused its top folder: a pause would have removed the error. The
+        // folder's row says "paused" only because nothing in the folder could go on.
         if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -244,7 +244,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (!isStopped && (!isHeld || core.hidesFolders())) continue;
         for (Entry* e : core.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
-                // Don't copy the folder's state: a paused folder that exists is Finished here.
+                // Don't copy the folder's own state: it can be Finished although the folder is paused.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
     if (!core.hidesFolders()) return;  // on the disk, records get their sums later, by showCounters()
@@ -403,7 +403,7 @@ void TaskBook::Step::finish(Entry& e, TaskStage stage) {
     if (!e.isRoot() && !e.isUnread()) {
         set(e, State::Finished, 0, stage);
     } else if (e.isRoot() && (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN)) {
-        e.record->status2 = STAGE_DONE;  // the folder exists; lists now show that its files are on their way
+        e.record->status2 = STAGE_DONE;  // the folder itself is done; its files may still be on their way
         due(e, {CloudDiskDb::status2}, false);
     }
     changed(e);
@@ -537,8 +537,8 @@ void TaskBook::Step::revokeAll(Direction direction) {
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
     if (!std::exchange(m_hasNoted, true)) core.longCommands++;
     core.store.rows().note(std::exchange(m_notes, {}));
-    // Writes nothing here while clear() waits for this command. Otherwise a program that has locked the database would
-    // keep clear() waiting, too.
+    // If clear() waits for this command, the rows are written later. Writing them now could take long: another program
+    // may have locked the database.
     const bool isAwaited = core.waitingClears > 0;
     m_lock.unlock();
     if (!toWrite.isEmpty() && !isAwaited) core.store.rows().nowNoted(toWrite);
@@ -576,8 +576,8 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
     core.commanded.insert(lsid);
-    // Writes the folders' rows before the other tasks are changed. If the process is killed then, load() applies a
-    // folder's stop to everything in it, on the disk also a pause.
+    // Writes the folders' rows before the other tasks are changed. If the process is killed then, load() stops or
+    // (only on the disk) pauses these tasks, too.
     if (m_isByUser) {
         Tasks folders;
         for (const Entry* e = &folder; e; e = core.parentOf(*e)) folders.append(e->record);
@@ -647,7 +647,7 @@ void TaskBook::Step::start(Entry& named) {
     // added meanwhile would be paused, and a pause that the user clicks meanwhile would be undone.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
-            // On the mounted drive isPausedFolder stays, so that files which a scan still finds there are paused.
+            // On the mounted drive isPausedFolder stays true, so that files which a scan still finds are paused.
             if (!core.hidesFolders()) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }
@@ -752,7 +752,7 @@ void TaskBook::Step::rollUp(Entry& root) {
 
 // If every file has failed, the folder shows the error of the first one.
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
-    // On the mounted drive, lists show a folder only if it has failed itself. So it keeps its own error.
+    // On the mounted drive, a folder that has failed itself keeps its own error, which lists show.
     if (core.hidesFolders() && root.hasFailed()) return;
     const bool isTotal = failure == rootstate::Failure::EveryFile && !core.hidesFolders();
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;

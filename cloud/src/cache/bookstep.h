@@ -54,15 +54,15 @@ public:
     void fail(Entry& e, qint64 code, int stage);
     // Puts e's top folder into the list of finished tasks, even if the user has removed it from there.
     void showEnded(Entry& e);
-    // The folder has vanished at the service: files that had arrived in it are uploaded again. isMoved: see
-    // folderIsGone().
+    // The folder has vanished at the service: files that had arrived in it are uploaded again. isMoved: the folder
+    // still exists at another place. Then unfinished uploads begin again, too.
     void uploadAgainBelow(Entry& folder, bool isMoved);
     void uploadAgain(Entry& e);  // forgets sid and psid, and uploads e from the beginning
     // Whether e is a folder that is gone, or a file that was sent to such a folder.
     bool isFolderGone(const Entry& e) const;
     // Calls uploadAgain() if psid still names a folder that was moved at the service.
     void uploadAgainIfMoved(Entry& e);
-    void transferAgain(Entry& e);      // the user has requested e again, or its file has changed
+    void transferAgain(Entry& e);      // call this if e was requested again or its file has changed
     void transferFromStart(Entry& e);  // transfers e again from the first byte
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
@@ -71,7 +71,7 @@ public:
     // A command marks its tasks (claim()), then works on one after the other. Every 5000 tasks it releases the mutex
     // for a moment. Other threads may delete entries then, so keep no pointers to them. A newer command may take over
     // the tasks that are left, unless it is weaker (see Pending).
-    bool claim(Entry& e);  // marks e for this command, unless a stronger one or another stop still has to reach it
+    bool claim(Entry& e);  // fails if a stronger command or another stop has marked e, but not reached it yet
     template <class Work>
     void each(const Keys& keys, Work work) {
         for (const QString& lsid : keys)
@@ -121,7 +121,7 @@ private:
     const Pending m_command = Pending::None;
     int m_worked = 0;  // how many tasks eachClaimed() has handled
     QVector<TaskRows::Due> m_notes;
-    bool m_hasNoted = false;          // letOthersIn() has noted rows; only long commands call it
+    bool m_hasNoted = false;          // letOthersIn() was called, so this is a long command
     QVector<CloudFileBasePtr> m_now;  // tasks whose rows are written before the step is over
     TaskQueues::Ready m_ready;
     struct DownloadEnd {  // the end of a folder's download, for the log

@@ -128,7 +128,6 @@ QVector<int> CloudCache::merge(const NodePtr& known, const CloudFileBase& listed
     return changed;
 }
 
-// Needs no transaction, because one statement writes all fields.
 int CloudCache::modify(int id, NodePtr node, bool) {
     const NodePtr known = at(id);
     if (!known || !node) return 1;
@@ -239,7 +238,7 @@ bool CloudCache::move(const QVector<int>& ids, int newParentId) {
     DbTransaction transaction(treeStore());
     const QList<NodePtr> nodes = at(ids);
     relink(nodes, newParentId);
-    if (transaction.hasBegun())  // else each write might wait for a process that has locked the database
+    if (transaction.hasBegun())  // false if another process has locked the database: each write would wait for it
         for (const NodePtr& node : nodes) write(node, {CloudDb::pid});
     if (!transaction.commit())
         for (const NodePtr& node : nodes) m_state->addDue(node, {CloudDb::pid});

@@ -56,10 +56,10 @@ struct CloudClassifiedQuery::Kind {
     };
 
     std::mutex mutex;         // guards everything below except the bell
-    Find at;                  // the last question, and where its list continues
+    Find at;                  // the last request, and where the service's list continues
     Found first;              // the first files of that list
     Found ahead;              // files for the next page
-    bool isReplaced = false;  // the service has answered the last request for the first page
+    bool isReplaced = false;  // false from a request for the first page until the service has answered it
     std::shared_ptr<Running> running;
     Bell bell;  // rings when a query has ended
 
@@ -131,8 +131,8 @@ void CloudClassifiedQuery::initAccount(const QString& account) {
     m_isLoaded.ring();
 }
 
-// Fills `ahead` with the files that this call can deliver at once: none for a new question or a refresh, all of `first`
-// for the first page. For a later page, `ahead` has them already.
+// Prepares `ahead`, the files that this call can deliver at once: none for a new question or a refresh, all of `first`
+// for the first page. For a later page, an earlier call has left them there.
 void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
     std::unique_lock lock(kind.mutex);
     isFirstPage = question.startNumber <= 1;
@@ -176,8 +176,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     const int wanted = isFirstPage ? MostAtFirst : PageSize;
     Found files;
     qint64 code = net::Success;
-    // If the caller has got the first files from memory, the next page has to begin behind them. So all new files count
-    // as delivered, and none is kept for that page.
+    // If the caller has already got all first files from memory, the next page mustn't repeat them. So all new files
+    // count as delivered, and keep() puts none into `ahead`.
     int delivered = !isDue && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
     const auto deliverPage = [&] {
         Found page = files.mid(0, PageSize);
@@ -201,8 +201,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     return net::Success;
 }
 
-// Delivers files that another call has just fetched for the same question. The last files of `first` can be in `ahead`,
-// too: these belong to the next page. Returns false if a query with another question has replaced the files.
+// Delivers the files that another call has just fetched for the same question. The first page leaves out what `ahead`
+// keeps for the next page. Returns false if a query with another question has replaced the files.
 bool CloudClassifiedQuery::Query::share() {
     if (!isWanted()) return true;
     Found files;

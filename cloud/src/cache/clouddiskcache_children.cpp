@@ -25,7 +25,6 @@ QVector<int> CloudDiskCache::getListByPid(int accountId, int pid) const {
     return idsOf(filtered(m_book.all(), isBelow));
 }
 
-// Returns the first download with this name and sid for which isMeant() is true, or null.
 template <class IsMeant>
 static CloudFileBasePtr sameDownload(const TaskBook& book, int accountId, const QString& name, const QString& sid,
                                      IsMeant isMeant) {

@@ -574,7 +574,7 @@ void TaskBook::failListing(const QString& folder, qint64 code) {
     step.setScan(*e, SCAN_INCOMPLETE);
     step.revoke(folder);
     if (e->isMade) return step.set(*e, task::State::Held, code);  // the files that are known in it go on
-    step.fail(*e, code, TaskRun::StageUnchanged);                 // what an earlier scan has found in it fails, too
+    step.fail(*e, code, TaskRun::StageUnchanged);                 // for an upload, what waits in the folder fails, too
 }
 
 void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {

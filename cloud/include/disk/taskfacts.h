@@ -17,23 +17,24 @@ TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const Tas
 void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts,
                RowWrite write = RowWrite::Later);
 
-// Called when an upload's target folder has vanished at the service. If that folder belongs to the same upload, its own
-// task makes it again. The upload waits for that.
+// Called when an upload's target folder has vanished at the service. If that folder has a task of its own, the task
+// makes it again, and the upload waits until then.
 void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task);
 
-// Notes in a file's task when its local folder was created. If another folder has the same path later, this time tells
-// them apart. If the folder's own task lacks this time, it gets it, too.
+// Stores when the file's local folder was created: in the file's task, and in the folder's task if that lacks the time.
+// If another folder has the same path later, this time tells the two apart.
 void noteFolder(TaskStore& store, CloudFile& upload);
 
 // ---- Requests whose answer may get lost
 // If the service knows a file's content, the request for its upload creates the file at once. If the answer gets lost,
 // the file is found by its digest. So keepAnnounced() stores the digests in the tasks' rows before the request is sent.
-// It returns the lsids of uploads that can't be requested yet: see mayBeUnheard().
+// It returns the lsids of uploads for which mayBeUnheard() is true. Don't request these yet.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
 // Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);
-// Returns whether an older request may have created the file with content that the local file no longer has.
+// Returns whether the local file has changed since an older request, which may have created a file at the service. That
+// file has to be found first, by the old digest.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
-// Returns whether another upload task has this id at the service. Two uploads may create files or folders of the same
-// name, and each task has to keep its own.
+// Returns whether the file or folder `sid` belongs to another upload task. A task that searches the service for its own
+// file or folder may find that one, too.
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task);

@@ -16,8 +16,7 @@ class UploadRun {
 public:
     virtual ~UploadRun() = default;
 
-    // Returns 0 or RapidUpload for success. With RapidUpload, the service had the content, and no bytes were sent. Any
-    // other code tells why the upload has failed.
+    // Returns 0 or RapidUpload for success. Any other code tells why the upload has failed.
     qint64 go();
     // Like go(), but stops before the first byte is sent. Another UploadRun for this file goes on from there.
     qint64 prepare();
@@ -46,11 +45,11 @@ protected:
     bool isStopped() const { return m_run->isRevoked(); }
     void setStage(int stage);
     void reach(qint64 bytes);
-    // Returns whether the local file's digest is still the known one. `now` is the present digest, or empty if it
-    // couldn't be made. If they are equal, stores the file's new stamp, so that the upload can go on.
+    // Returns whether the local file's digest is still `known`. `now` is the present digest, or empty if it couldn't be
+    // made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
     // Sends a request, with several tries if it is repeatable. If the service still can't be reached or refuses, go()
-    // normally gives up, but not after create() if repeatsCreation() is false.
+    // makes no other attempt. Exception: create(), if repeatsCreation() is false.
     qint64 ask(const std::function<qint64()>& request);
     bool hasChanged();                  // true if the local file has changed since it was measured, or is gone
     void resetTries() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more

@@ -25,7 +25,7 @@ private:
     // m_commandLineUploadLock guards these three.
     static QStringList m_h5waitUploadFile;
     static int m_h5waitUploadFileType;
-    static QString m_waitingFor;  // whose drive gets the files; empty: that of the next account that logs in
+    static QString m_waitingFor;  // the account that gets the files; empty: the next one that logs in
     static QMutex m_commandLineUploadLock;
 };
 

@@ -198,7 +198,7 @@ protected:
     static void awaitLists();                         // waits until init() has loaded the transfer lists
 
     // ---- refreshing folders ----
-    void currentIDBuryingPointe(int dirId);  // the user opens another folder; does nothing
+    void currentIDBuryingPointe(int dirId);  // does nothing; called when the user opens another folder
     void refreshAccountDir(QSharedPointer<CloudFolder> account);
     void refreshDir(QSharedPointer<CloudFolder> folder);
     void fileAccountIdReplace(int& id);  // replaces an account's id by that of its folder "all directories"
@@ -232,7 +232,7 @@ protected:
     void localTransferTask(int accountId);
     qint64 getDownloadUrl(const CloudH5DownloadRequest& request);
 
-    // ---- commands, by list ----
+    // ---- commands for uploads, for downloads, and for finished transfers ----
     int startDown(const QVector<int>& ids);
     int startUpload(const QVector<int>& ids);
     int pauseDown(const QVector<int>& ids);

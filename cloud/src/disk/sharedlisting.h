@@ -1,5 +1,5 @@
 #pragma once
-// Lists a whole folder of a service that returns numbered pages.
+// Lists a whole folder by requests for one page after the other.
 #include <QList>
 #include <QSet>
 #include <QVector>
@@ -10,9 +10,9 @@
 #include "cache/taskbook.h"
 
 // Returns whether the listing of this folder has to stop:
-// - If a scan needs the listing: when the scan is revoked. The gate StopDownloads can't tell that, because any new
-//   download opens it again, even during a logout.
-// - Otherwise: when StopUploads is shut, for an upload's folder; when StopDownloads is shut, for other folders.
+// - During a scan: if the scan was revoked. Don't look at the gate StopDownloads for that, because any new download
+//   opens it again, even during a logout.
+// - Otherwise: if the gate is shut. This is StopUploads for an upload's folder, and StopDownloads for others.
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 
 using SharedPage = std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;

@@ -44,16 +44,16 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
-        // A task with a sid replaces that file at the service. Leave its hash alone: it is that of the old content, and
-        // shows whether somebody else has changed the file there.
+        // If the task has a sid, the upload replaces this file at the service. Then keep the hash of the file's old
+        // content, which shows whether somebody else has changed the file there.
         if (!file || !file->getsid().isEmpty()) continue;
         if (mayBeUnheard(*file, upload->source)) {
             unheard.append(upload.key());
             continue;
         }
         same::noteStamp(*file, upload->source);
-        // For the same content, keep the time of the first request. Its file may appear late at the service, and a
-        // later search recognises the file by this time.
+        // askedAt is the time of the first request for this content. The file from that request may appear late at the
+        // service, and a search recognises it by this time.
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);

@@ -80,8 +80,8 @@ void UploadRun::takeOverStopped() {
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
     const bool isStoppedOne =
         isOther && task::state(former->status) == task::State::Stopped && !same::isOtherFolder(*former, *m_file) &&
-        !task::hasArrived(former->status2);  // not if it finished and was only cleared from the list
-    // take() returns a stopped task's run only if this thread has it already. Then the loop below would wait for ever.
+        !task::hasArrived(former->status2);  // false if it had finished and was only cleared from the list
+    // take() returns a stopped task's run only if this thread has it. Waiting below for its end would take for ever.
     if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
         latestUploads().exchange(store(), m_file);
         return;
@@ -210,13 +210,13 @@ bool UploadRun::liesElsewhere() {
 // Returns whether nothing has to be sent: the upload had finished and was requested again, and the file is still the
 // same.
 //
-// If size and date are the same but the rest of the stamp differs, the digest decides. Perhaps somebody has only made a
-// link to the file. But an encrypted container keeps size and date even if its content changes.
+// If size and date are the same but the rest of the stamp differs, the digest decides. A new hard link changes the
+// stamp but not the content. An encrypted container keeps size and date even if its content changes.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // how TaskBook::transferAgain() leaves a finished upload
-    // An earlier request may have found the local file deleted, and set askedAt to 0. If the user has restored the file
-    // since, its date may differ, so the digest decides.
+    // askedAt is 0 if the local file was missing at an earlier request. If the user has restored the file since, its
+    // date may differ, so the digest decides.
     const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
     return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
@@ -225,8 +225,8 @@ bool UploadRun::isThereAlready() {
 bool UploadRun::isOnlyTouched() {
     const int stage = m_file->status2;
     const bool isSame = hasSameContent();
-    // hasSameContent() has changed the stage. After a stop, isThereAlready() needs the old one to compare again in the
-    // next run.
+    // hasSameContent() has changed the stage, by which isThereAlready() recognises a finished upload. Restore it if the
+    // content is the same. Restore it also after a stop, because then the next run has to compare again.
     if (isSame || isStopped()) setStage(stage);
     return isSame;
 }

@@ -274,7 +274,7 @@ void ICloudBase::localTransferTask(int accountId) {
     entries().load(accountId);
     entries().book().hasLoggedIn(accountId);
     const std::shared_ptr<void> search = OpenRequest::search();
-    // Call hasLoaded() before the first hook below: in a hook, the host may call a function that waits for it.
+    // Call hasLoaded() before the first hook below: in a hook, the host may call a function that uses awaitLists().
     hasLoaded();
     QVector<int> stopped;
     const auto tasks = entries().book().all();

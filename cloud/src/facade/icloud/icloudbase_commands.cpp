@@ -140,7 +140,7 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
 
 int ICloudBase::stopFinish(const QVector<int>& ids) {
     tree().delFinishList(ids);
-    tree().refreshModifyCache();  // written now, or a crash would bring them back
+    tree().refreshModifyCache();  // writes the deletion now, or a crash would bring the entries back
     ResetListUI(41, 7);
     return 0;
 }
@@ -228,7 +228,7 @@ int ICloudBase::stopAll(int type, const QVector<int>&) {
 
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
     enum { Pause = 1, Start, Stop, PauseAll, StartAll, StopAll };
-    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // not this user's list
+    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // another user's pages are shown
     const bool isOfFinished = type == pages::FinishedList;  // commands there change only finished transfers
     if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
     if (isOfFinished && ope == Stop) {

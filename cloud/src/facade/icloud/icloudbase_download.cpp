@@ -86,8 +86,8 @@ static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, d
     return {node->id, dir, name, dir};
 }
 
-// Returns `dir` for each id. But if an earlier request already downloads the same to this local folder, and names the
-// folder by another path (through a symbolic link), returns that path.
+// Returns for each id `dir`, or another path of the same local folder (through a symbolic link) if an earlier request
+// already downloads the same file or folder to that path.
 static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
     QVector<QString> asked, onTheirWay;
     bool isAnyFolder = false;
@@ -242,8 +242,8 @@ int ICloudBase::scanForDownload(const OpenScan& due, OpenRequest& request) {
     if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);
 
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
-    // By id: an interrupted scan goes on after the id `due.reached`. Besides, each file gets the same local name if the
-    // folder is requested again.
+    // Sort by id, because an interrupted scan goes on after the id `due.reached`. Besides, each file then gets the same
+    // local name if the folder is requested again.
     std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
     QVector<FilePtr> entries;
     OpenRequest::Scans folders;
@@ -384,7 +384,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
-        // Don't pass the file's own id: finished files of the safe box are no longer in the tree.
+        // Use accountId, not the file's own id: a finished file of the safe box is no longer in the tree.
         if (endings[i] == Ending::Finished && !isOfOtherAccount(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
@@ -393,8 +393,6 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
     h5PushTransferCount();
 }
 
-// `tell` informs the host when the download has ended. For a small file, another thread may call it after this function
-// has returned.
 int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
@@ -402,6 +400,7 @@ int ICloudBase::doDownload(int id) {
     // The id may have been queued twice, or the state may have changed since.
     if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doDownloadFolder(folder);
+    // Called when the download has ended: for a small file maybe by another thread, after this function has returned.
     const auto tell = [this, use = m_use](const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64) {
         tellDownloads(runs, endings);
     };

@@ -97,8 +97,8 @@ int ICloudBase::openFileById(int id, bool flag) {
     return code;
 }
 
-// Returns all finished transfers at the local paths to which this file was downloaded. findCopy() needs them all, but
-// openLocalExistFile() otherwise passes it only 500 finished transfers.
+// Returns all finished transfers at the local paths to which this file was downloaded. They may be missing among the
+// 500 finished transfers that openLocalExistFile() looks at.
 static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))

@@ -129,8 +129,8 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
-        // The user may have opened a folder that had to wait until the account was listed. Until then, the folder shows
-        // the account's status. Begin its listing before this status becomes Refreshed, or it would seem to be listed.
+        // The user may have opened a folder that had to wait until the account was listed. An unlisted folder shows the
+        // account's status. So begin to list it before that status becomes Refreshed, or the folder would seem listed.
         const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
         const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
         if (hasWaited && takeRefresh(*shown)) listInBackground(shown);

@@ -68,8 +68,8 @@ struct ICloudBase::UploadScan {
     QVector<QString>* failedFolders = nullptr;  // gets the folders that fail; null: the host isn't told of them
     int isOfficeFile = 0;
     OpenRequest request{Direction::Up};
-    // By placeOf(): the ids of list entries for files whose local path is a folder now. Either the folder has replaced
-    // the file, or it was listed as a file because it couldn't be read. When the folder is uploaded, the entry goes.
+    // By placeOf(): the ids of old list entries that stand for a file, although their local path is a folder now. When
+    // this folder is uploaded, removeFormer() deletes the old entry.
     QHash<QString, int> former = {};
     QSet<int> listed = {};  // parent folders that were listed for this request
 
@@ -276,7 +276,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     };
     FolderContents contents(path, folder, awaitPlace);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
-    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // 0 if only single files have failed
+    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // refusal is 0 if only single files failed
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         listAsFailed(due, path, code, scan);
@@ -330,9 +330,9 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
     return 0;
 }
 
-// Called for each requested file. If an earlier upload has already sent all its bytes, the user may have saved the file
-// since. So this waits until that upload has ended, and adds another one if the file has changed. An upload that still
-// has bytes to send is only told to look at the file again.
+// Called for each requested file, which may have changed since an older upload began. If that upload still has bytes to
+// send, it is told to check the file once more. Otherwise this waits in the background until the upload has ended, and
+// adds another one if the file has changed.
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
@@ -470,9 +470,8 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
         isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
         if (isNoted) tree().delUploadList(entry->id);
     }
-    // The local disk is full, or the run was revoked. After a revocation end() doesn't store this code.
-    if (!isNoted) {
-        run->end(task::DiskFull);
+    if (!isNoted) {                // the local disk is full, or the run was revoked
+        run->end(task::DiskFull);  // doesn't store this code if the run was revoked
         RefreshListUI(41, 7);
         return task::DiskFull;
     }

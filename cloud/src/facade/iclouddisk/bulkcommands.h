@@ -26,9 +26,9 @@ public:
     enum class Waiting { All, Starts };
     // Drops the list's waiting click, if there is one. Starts: only if it's a "start all".
     void cancel(int type, Waiting what);
-    // Carries out the waiting clicks now. Call this before tasks are added or removed, because a click means the tasks
-    // that exist when the user clicks. Returns when all jobs have ended or the time is up. Does nothing within a job.
-    // Another user may log in meanwhile, so look up who is logged in only after this call.
+    // Carries out the waiting clicks now, and waits for all jobs, at most for `limit`. Does nothing within a job. Call
+    // this before tasks are added or removed, because a click is for the tasks that exist when the user clicks. Another
+    // user may log in meanwhile, so look up who is logged in only after this call.
     void carryOutWaiting(std::chrono::milliseconds limit = std::chrono::seconds(2));
 
     // Runs a command for single tasks. If there are unfinished jobs, the command runs once more after them: a "pause

@@ -24,7 +24,7 @@ QVector<int> numbersIn(const Keys& texts);  // the ids of the mounted drive's ta
 QVector<int> rowsOf(const Tasks& tasks);    // the row ids of the tasks that have a row
 
 Tasks withAllBelow(const Tasks& named);
-Tasks withAllBelow(const Tasks& named, const TaskBook& book);  // for tasks of another drive
+Tasks withAllBelow(const Tasks& named, const TaskBook& book);  // for other drives than the disk
 
 // Starts tasks after a login. What the user has paused stays paused.
 void goOn(const Tasks& tasks);

@@ -20,8 +20,8 @@ namespace {
 using FilePtr = CloudFileBasePtr;
 using Files = QVector<FilePtr>;
 
-// The rows of new tasks are written together, because many take hardly longer than a few. But if fewer than EnoughWork
-// other tasks wait for the workers, the scan doesn't wait until there are MostInAWrite.
+// Up to MostInAWrite new tasks get their rows together: this takes hardly longer than for a few. But if at most
+// EnoughWork older tasks are left for the workers, the scan writes the rows sooner.
 constexpr int MostInAWrite = 1000;
 constexpr int EnoughWork = 200;
 
@@ -43,7 +43,7 @@ public:
         if (!m_store.rows().flush()) return task::DiskFull;  // write the folder's row before those of its files
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        // If tasks couldn't be stored, the local disk is full. That may also be the reason for m_refusal: files are
+        // If tasks couldn't be stored, the local disk is full. m_refusal may only be a consequence of that: files are
         // refused if the task of their folder is missing.
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
@@ -90,7 +90,7 @@ private:
 
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
-        // Without m_scan, a host scans by itself. Then the gate and the folder's status tell whether to stop.
+        // m_scan is null if the host itself calls downloadDir(). Then the gate and the folder's status decide.
         const int status = m_root->status;
         return m_store.book().isShut(Gate::StopDownloads) || task::isPaused(status) ||
                task::state(status) == task::State::Stopped;
@@ -141,7 +141,7 @@ private:
     void giveUp(const Files& files) {
         const TaskBook::Keys keys = lsidsOf(files);
         if (keys.isEmpty()) return;
-        // In this state, a worker that is still downloading one of the files deletes its partial file.
+        // A worker that is still downloading a file deletes the partial file when it sees that the file is stopped.
         m_store.book().setStatus(keys, STATUS_DOWN_STOP);
         for (const FilePtr& file : files) removePartialFile(*file);
         forgetSlicesLater(files);
@@ -189,8 +189,8 @@ private:
         return request;
     }
 
-    // Call this only on the scan's own thread. The request may call a hook, in which the host may log out. On another
-    // thread, the logout would wait for the scan, and the scan for the hook.
+    // Call this only on the scan's own thread: the request may call a hook, in which the host may log out. A logout
+    // waits for the scans of other threads, so it would wait for this scan, and the scan for the hook.
     qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
         if (isStopped()) return task::ScanBrokenOff;
         Files all;
@@ -252,8 +252,8 @@ private:
         return m_store.book().sumsBelow(m_root->getlsid()).waiting - m_added.size() > EnoughWork;
     }
 
-    // Stores the tasks in m_added in the background. False: earlier tasks couldn't be stored. The task of their folder
-    // may be among these, so the tasks in m_added are removed, too.
+    // Stores the tasks in m_added in the background. Returns false if the tasks before them couldn't be stored. Then
+    // the tasks in m_added are removed, because their folder's task may be missing.
     bool storeAdded() {
         const Files added = std::exchange(m_added, {});
         if (!awaitStored()) {

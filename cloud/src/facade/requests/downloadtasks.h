@@ -54,8 +54,8 @@ struct Owners {
     // By path: unfinished folder downloads of the disk and of the mounted drive.
     std::optional<QHash<QString, CloudFileBasePtr>> toCome{};
 };
-// Returns `folder`. But if a task already downloads `asked` to this local folder, and names the folder by another path
-// (through a symbolic link), returns that path.
+// Returns `folder`, or another path of the same local folder (through a symbolic link) if an unfinished task already
+// downloads `asked` to that path.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
 // Returns the local names of those files among `nodes` that are being downloaded to `target` already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
@@ -78,8 +78,8 @@ struct Copy {
 Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
 // Asks the service how much a folder holds, and notes that in its record. Returns the size, or 0 if it isn't known.
-// Sets isOutOfReach to true if the service can't be reached. Then don't ask for more folders: each request would take
-// as long.
+// Sets isOutOfReach to true if the service can't be reached. Then don't ask for more folders: each request could take
+// until its time-out.
 qint64 askTotals(CloudFolder& folder, const QString& account, bool* isOutOfReach = nullptr);
 
 }  // namespace download

@@ -2,8 +2,8 @@
 // Scans folder tasks of the disk and the mounted drive, and makes a task for each file and folder in them. A file that
 // was downloaded before is downloaded again if it has changed at the service.
 //
-// The caller gets `scan` from TaskBook::beginScan(), and passes the result to TaskBook::endScan(). `scan` is null if a
-// host scans by itself.
+// The caller gets `scan` from TaskBook::beginScan(), and passes the result to TaskBook::endScan(). `scan` is null if
+// the host itself calls downloadDir() or uploadCreateDirEx().
 #include <functional>
 
 #include "cache/taskcodes.h"
@@ -20,7 +20,7 @@ struct ScanRules {  // what differs between the drives
     PdsDisk& disk;  // lists the folders of downloads
     Links links;    // whether uploads follow links
     // What happens if a folder below the scanned one can't be listed:
-    // - True: the host is told, and the scan goes on. A download's scan ends if the other folders would fail as well.
+    // - True: the host is told, and the scan goes on. But a download's scan ends if the service can't be reached.
     // - False: the host isn't told, and a download's scan ends.
     bool failsApart = false;
     // Gets the new tasks. It is called on several threads, and uploads may have no row yet.
@@ -30,7 +30,7 @@ struct ScanRules {  // what differs between the drives
 // These return 0, ScanBrokenOff if the rest has to be scanned later, or why the whole folder has failed. If a single
 // file can't be transferred, only its own task fails.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
-// The same for `folder`, which may also lie below the top folder `root`. The new tasks get the values of `origin`.
+// The same for `folder`, which is the top folder `root` or lies below it. The new tasks copy the members of `origin`.
 qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
                   const upload::Origin& origin, const TaskScanPtr& scan);
 qint64 scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

@@ -5,6 +5,6 @@
 #include "base/api.h"
 #include "platform/thread.h"  // setCurrentThreadName
 
-// Create a lock that belongs to the caller, which deletes it. If there is no memory for it, they throw std::bad_alloc.
+// These return a new lock, which the caller deletes. They throw std::bad_alloc if there is no memory for it.
 CLOUD_API QReadWriteLock* newReadWriteLockRetry();  // non-recursive
 CLOUD_API QReadWriteLock* newReadWriteLockRetryRecursive(QReadWriteLock::RecursionMode mode);

@@ -2,8 +2,8 @@
 // Changes the rows whose `keyColumn` holds `key`. `values` has a pair for each change: the column's selector (see
 // base/db/table.h) and the new value. Returns false on failure, and logs it in the name of `caller`.
 //
-// If `table` lacks some columns that callers can name, `numbers` is a table that has them all. It is only needed for
-// the log, which then says that the statement failed, not that the column is unknown.
+// `numbers` is another table, which matters only for the log: if it has a column that `table` lacks, the log says that
+// the statement has failed, not that the column is unknown.
 #include "base/db/tableschema.h"
 
 bool changeFields(const char* caller, DbBase& db, const TableSchema& table, const char* keyColumn, const QVariant& key,

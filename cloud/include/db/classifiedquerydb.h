@@ -18,9 +18,9 @@ public:
     // listing.
     bool saveClassifiedQueryFiles(const CloudFindContentRequest& request, const QVector<CloudFile2>& files);
     void deleteClassifiedQueryFiles(const QString& account, int contentType);
-    // Reads the listing of the account and of request.contentType, and appends it to `files`. Sets the account, the
-    // order and the limits of the playing time in `request` to those that the listing was saved with. If there is no
-    // listing, or reading fails (false), `files` and `request` stay unchanged.
+    // Appends the listing of the account and of request.contentType to `files`. Sets the members of `request` to the
+    // account, order and limits of the playing time with which the listing was saved. If there is no listing, or if
+    // reading fails (false), `files` and `request` stay unchanged.
     bool loadClassifiedQueryFiles(const QString& account, CloudFindContentRequest& request, QVector<CloudFile2>& files);
 
 protected:

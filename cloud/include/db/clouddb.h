@@ -110,7 +110,7 @@ protected:
     // - the other first uses this store within a transaction of CloudDiskDb: it has the file and needs the mutex.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
-    void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: it has none
+    void tableAndField(int field, QString& column);  // stores the column's name in `column`, or "" if there is none
     // Returns the first node that the statement finds, or null. The statement must select every column in table order.
     CloudFileBasePtr doFetch(const QString& statement);
     // Fills the folder from the query's current row. Then it runs other statements with the same query to get the ids

@@ -199,7 +199,7 @@ protected:
     // - the other first uses this store within a transaction of CloudDb: it has the file and needs the mutex.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
-    void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: there is none
+    void tableAndField(int field, QString& column);  // stores the column's name in `column`, or "" if there is none
 
 private:
     bool bringTablesUpToDate();
@@ -209,8 +209,8 @@ private:
     static void writeAtProcessEnd();
 
     const std::shared_ptr<DeferredWrites> deferred;
-    // False: the table of the disk's tasks has no unique index over the lsid, because several rows have the same lsid,
-    // or because the local disk had no room for the index.
+    // False if the unique index over the lsid is missing, because several rows have the same lsid or the local disk had
+    // no room for the index. Then add() looks for the lsid before it adds a row.
     std::atomic<bool> lsidsAreUnique{false};
 };
 

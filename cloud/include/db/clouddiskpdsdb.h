@@ -54,5 +54,5 @@ protected:
     CloudDiskPDSDb();
     virtual ~CloudDiskPDSDb() = default;
 
-    void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: there is none
+    void tableAndField(int field, QString& column);  // stores the column's name in `column`, or "" if there is none
 };

@@ -30,10 +30,10 @@ public:
     void handOver();
     // Runs the queued writes on the calling thread. Returns false if some couldn't be written.
     bool writeWaiting();
-    // Like writeWaiting(), but also runs what is queued meanwhile. If another thread is already running writes, this
-    // function waits for that thread. After `patience` it gives up.
+    // Like writeWaiting(), but also runs what is queued meanwhile. If another thread is running writes for longer than
+    // `patience`, this function gives up.
     void writeAll(std::chrono::milliseconds patience);
-    void finish();  // like writeAll(), but without a limit; no write runs after it
+    void finish();  // like writeAll(), but waits without a limit; no write runs after it
 
 private:
     using Writes = std::deque<Write>;

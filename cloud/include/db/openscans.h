@@ -8,9 +8,9 @@
 
 struct OpenScan {
     int nodeId = -1;    // node of the classic tree. Upload: the target folder. Download: the file or folder itself
-    QString localPath;  // upload: path of the file or folder itself. Download: path of the local target folder
+    QString localPath;  // upload: path of the file or folder itself. Download: the local folder that it goes into
     QString name;       // download: the name that the file or folder gets on this machine
-    QString root;       // upload: the path that the user chose. Download: the target folder that they chose
+    QString root;       // the local path that the user chose: it is localPath, or a folder above it
     // Download of a file: the stamp of the local file that it may replace (see same::noteTarget). This member has no
     // column, so it is empty after a restart.
     QString target = {};
@@ -18,7 +18,7 @@ struct OpenScan {
     int id = -1;  // -1 until OpenRequest::replace() stores the scan and sets the members from here to isHeld
     QString request = {};
     int accountId = -1;
-    QString sid = {};  // sid of the node nodeId: still known if the node vanishes from the tree
+    QString sid = {};  // the sid of nodeId, kept here because that node may vanish from the tree
     int operType = 0;
     int isHeld = 0;   // 1 after "pause all": new transfers of this scan are paused, too
     int reached = 0;  // download: the scan has added the files up to this node id, and goes on with higher ids

@@ -54,9 +54,8 @@ public:
     // Returns all rows of an account, sorted by id, or none if one of them can't be read. It reads them in parts, so
     // that other threads can use the database in between.
     QVector<CloudFileBasePtr> ofAccount(DbBase& db, int accountId) const;
-    // Returns one row that matches the condition, as a folder record even if the row is a file's. The record's id is -1
-    // if there is no such row. If several match, rows of the current account are preferred, then folders, then uploads.
-    // `order` decides between those that are left.
+    // Returns one row that matches the condition, always as a folder record. Its id is -1 if no row matches. If several
+    // match, rows of the current account come first, then folders, then uploads, then the first row by `order`.
     template <class... Values>
     QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& condition, const QString& order,
                                            const Values&... values) const {

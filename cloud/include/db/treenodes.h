@@ -31,8 +31,8 @@ const QVector<int>& folderTypes();  // the types of nodes that are folders at th
 // Returns whether the folder lists its newest node first. Only the list of finished transfers does.
 bool isNewestFirst(const CloudFileBase& folder);
 
-// Some text columns have their own name as default value, such as "sharer" in the column sharer. Rows that are older
-// than the column contain it. This function replaces such a text in the record by an empty one.
+// Some columns have their own name as default value. So in rows that are older than the column sharer, the sharer is
+// "sharer". This function empties such texts in the record.
 void dropColumnNames(CloudFileBase& node);
 
 // Makes an empty record for a node of this type, such as a CloudFile or a CloudAccount.

@@ -122,11 +122,11 @@ public:
 protected:
     struct Facts {
         bool knowsKind113;         // false: the pages' type 113 (a family's music) counts as an ordinary folder
-        bool takesRoute;           // a page may choose the address to which its batch copies are sent
+        bool takesRoute;           // a page may choose which server makes its background copies
         bool takesTicketSource;    // a page may choose for which web site it gets a login ticket
         bool tellsSignInFailure;   // true: signedInPage() returns why the login for the web page failed; false: 0
         bool tellsGroupsError;     // true: a failed listing of the groups returns the service's code; false: 1
-        bool copiesAnywhere;       // batch copies from the personal disk can also go to albums and groups
+        bool copiesAnywhere;       // background copies from the personal disk can also go to albums and groups
         bool storesWithDownloads;  // opened files are kept in the user's download folder
         bool isOfDisk;             // true for CloudDiskManager
     };
@@ -134,8 +134,8 @@ protected:
     virtual ~ClassicManager();
 
     using Net = QSharedPointer<CloudNetBase>;
-    // These return a client that is logged in, or null; `code` then tells why. With the businessType NodesOwnType,
-    // getCloudNetEx() returns a client for the node's own space.
+    // These functions return a client that is logged in, or null; `code` then tells why. If getCloudNetEx() gets the
+    // businessType NodesOwnType, the client is for the space in which the node lies.
     static constexpr int NodesOwnType = 20;
     Net getCloudNetEx(QSharedPointer<CloudFileBase> node, qint64& code, int businessType);
     static Net clientFor(const QString& account, int businessType);
@@ -144,7 +144,7 @@ protected:
 
     // ---- transfers (classicmanager_transfers.cpp) ----
     // Uploads the file of a run that has begun; the caller ends the run. target names the folder at the service.
-    // Returns 0 after the last byte, and RapidUpload if nothing had to be sent.
+    // Returns 0 if all bytes were sent, and RapidUpload if the service has the content already.
     qint64 sendFile(const std::shared_ptr<TaskRun>& run, const QSharedPointer<CloudFile>& file,
                     const CloudNetUploadRequestParam& target);
     std::unique_ptr<DownloadOrigin> originOf(const QSharedPointer<CloudFile>& file);  // for a DownloadRun
@@ -156,7 +156,7 @@ protected:
     // last part, and CloudNetBase::MorePages for those before.
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase&, int& total);
     // Lists the whole folder. Returns ListingStopped if mustStopListing() has ended the listing. Returns MorePages if
-    // the service's list never ends; then nodes has what arrived.
+    // the service announces more and more pages without end. Then `nodes` has what arrived.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
     // Has the service copy, move, delete or restore many items in the background. taskId is the id of this job.

@@ -25,7 +25,7 @@ public:
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
     // These include the login, unless the file is in a shared space or net::mayCarryLogin() refuses the address.
     QMap<QString, QString> headers(const QString& url) const override;
-    // Only in shared spaces: others may need a login, and requests for slices are sent without one.
+    // Requests for slices are sent without a login. Outside of families and groups the service may need one.
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
     int mostFetches() const override;
     bool hasOtherAddress() const override { return m_hasBoth && m_link.isCdn; }
@@ -45,8 +45,8 @@ private:
 
     const Drive m_drive;
     const bool m_isShared;
-    // Replaces the file's revision if the service doesn't describe the file any more. Each run has its own. So bytes of
-    // earlier runs don't match it, and the file is normally downloaded from the beginning.
+    // Stands for the file's revision if the service can't tell it any more. It is new in each run, so bytes of earlier
+    // runs seem to be of another revision. Then the download normally begins again.
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;

@@ -18,7 +18,7 @@ constexpr int EntriesAtOnce = 250;  // loaded in one part; in between other thre
 
 // Returns the CloudDb::Field for a field of the task table (CloudDiskDb::Field), or NoSelector if the tree has none.
 int treeField(int taskField) {
-    // The tree's column thumbnailUrl contains the address of another picture, the big thumbnail.
+    // The tree's column of this name holds another address: that of the big thumbnail.
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;
     return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
 }
@@ -29,8 +29,8 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     QString path = QFileInfo(file.getlocalPath()).path(), folder;
     const int chosen = file.getdownRootDir().size();
     if (file.operType == OperDownload) return path.size() > chosen ? path.left(path.indexOf('/', chosen + 1)) : folder;
-    // Upload: goes up as long as the folder at the service is named like the local one. The highest of these folders
-    // counts as the requested one.
+    // Upload: the requested folder and those in it have the same names here and at the service. So go up as long as the
+    // names match: the last folder counts as the requested one.
     CloudFileBasePtr above = tree.at(file.realDownloadId);
     while (above && path.size() > 1 && above->getname() == QFileInfo(path).fileName()) {
         folder = path;
@@ -45,7 +45,7 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
 Guarded<QHash<QString, int>>& firstOnes() { return lasting<firstOnes>(); }
 
 Turns::Kind kindOf(int id) {
-    if (!CloudCache::isInstanceExist()) return {};  // it is being destroyed, and instance() would create another one
+    if (!CloudCache::isInstanceExist()) return {};  // the tree is being destroyed: instance() would create a new one
     CloudCache& tree = *CloudCache::instance();
     const CloudFileBasePtr task = tree.entries().book().at(TreeEntries::key(id));
     if (!task) return {};
@@ -102,7 +102,7 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // loads the lists into memory: the lock below isn't held while they are read
+    tree.getUploadListFolder(node);  // reads the lists into memory now, not while the lock below is held
     {
         const auto step = treeStore().hold();  // keeps importOldTasks() from taking the same lists for ICloudDisk
         const int account = tree.accountId(node);

@@ -13,10 +13,10 @@ namespace {
 constexpr qint64 largeFile = 300 * 1024;
 constexpr QSize largePicture(1366, 768);  // a picture is large if it has at least this width or this height
 constexpr QSize smallestCopy(100, 100);   // the copy has at least this width and this height
-// A picture gets no copy if the copy would have more pixels. If a long picture is only one pixel wide, its copy would
-// be 100 times as wide and as long, and could fill the memory.
+// A picture gets no copy if the copy would have more pixels than this. For example, the copy of a long picture that is
+// one pixel wide would be 100 times as wide and as long, and could fill the memory.
 constexpr qint64 mostCopyPixels = 10'000'000;
-// A picture with more pixels gets a copy only if isUnpackedSmall(): decoded in full size, it could fill the memory.
+// A picture with more pixels than this is copied only if isUnpackedSmall(): in full size, it could fill the memory.
 constexpr qint64 mostPixels = 50'000'000;
 
 qint64 pixelsOf(const QSize& size) { return qint64(size.width()) * size.height(); }

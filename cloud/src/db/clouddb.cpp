@@ -241,8 +241,8 @@ QVector<int> CloudDb::fetchId(const QVariant& value, int parent, int field) {
     return idsWhere(column + "=? AND pid=? ORDER BY id", value, parent);
 }
 
-// Makes SQLite use the index over pid, type and name: for that the statement names all types of folders. "+id" prevents
-// SQLite from reading all children in the order of their ids instead.
+// The statement names all types of folders, so that SQLite can use the index over pid, type and name. "+id" prevents it
+// from reading all children in the order of their ids instead.
 QVector<int> CloudDb::foldersNamed(const QString& name, int parent) {
     static const QString types = [] {
         QStringList numbers;

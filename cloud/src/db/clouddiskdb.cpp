@@ -26,9 +26,9 @@ bool CloudDiskDb::bringTablesUpToDate() {
     const bool knowsScans = DBUtils::isFieldExists(query, mounted, "scanFinished");
     bool areUsable = true;
     for (const TableSchema* table : tables) areUsable = table->addColumns(*this) && areUsable;
-    // If the column scanFinished has just been added, all rows have 1 in it, because older versions scanned a folder
-    // right after storing it. But the process may have ended in between. So top folders that aren't made yet get 0 and
-    // are scanned again. None of their files can have been transferred.
+    // If the column scanFinished is new, it says 1 (scanned) in all rows. But the process of an older version may have
+    // ended between storing a folder and scanning it. So top folders that aren't made yet get 0 and are scanned again.
+    // None of their files can have been transferred.
     if (!knowsScans)
         run("UPDATE " + mounted +
             " SET scanFinished=0 WHERE nodeType=2 AND ifnull(plsid, '')='' AND status IN (1,2,3,6,7,8)");

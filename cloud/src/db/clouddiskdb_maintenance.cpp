@@ -7,9 +7,9 @@
 #include "db/clouddisktables.h"
 
 namespace {
-// With these indexes, two files in a folder task can't have the same name. Two folders can have the same name if the
-// user has replaced one by the other: then their localStamp differs. Both need a row. Without it, the folder would be
-// missing after a restart, and its files would wait for it for ever.
+// With these indexes, two files in a folder task can't have the same name. Two folders can, if the user has replaced
+// one by the other: then their localStamp differs. A folder without a row would be missing after a restart, and its
+// files would wait for it for ever.
 const char* const createUniqueIndexes[] = {
     "CREATE UNIQUE INDEX IF NOT EXISTS idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, "
     "nodeType) "

@@ -11,7 +11,7 @@ constexpr int lsidsInOneStatement = 500;
 static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
 // Deletes the row of a stopped task with the same name, because a folder task can have only one row for each name. Rows
-// of stopped tasks are kept for a while, for example as long as their top folder is still to be scanned.
+// of stopped tasks are kept for a while, for example until their top folder has been scanned.
 static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
     return !task.getplsid().isEmpty() &&
            db.run(
@@ -96,8 +96,8 @@ bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
 bool CloudDiskDb::del(int id) { return downUpTasks().remove(*this, id); }
 bool CloudDiskDb::del(const QString& lsid) { return run("DELETE FROM DownUpTasks WHERE lsid=?", lsid); }
 
-// Reads each task by itself, so that a damaged row doesn't hide the others. Every task that isn't read has to be found
-// again by a scan or requested again by the user.
+// Reads the tasks one by one, so that a damaged row doesn't hide the others. The task of a damaged row is lost, until a
+// scan finds its file again or the user requests it again.
 static QVector<CloudFileBasePtr> readOneByOne(CloudDiskDb& db, int accountId) {
     constexpr int MostTries = 5, PauseMs = 200;
     QVector<int> ids;

@@ -43,7 +43,7 @@ void DeferredWrites::handOver() {
     if (!acceptWaiting() || isHandedOver.exchange(true)) return;
     AsyncTaskQueue::instance()->addTask([self = shared_from_this()] {
         std::lock_guard lock(self->running);
-        self->isHandedOver = false;  // writes that are accepted from now on need a new job, as this one may miss them
+        self->isHandedOver = false;  // reset first: writes that are handed over while this job runs may need a new one
         if (self->store) self->runAccepted();
     });
 }
@@ -75,7 +75,6 @@ void DeferredWrites::runEverything() {
     }
 }
 
-// Moves the queued writes to `accepted`. Returns whether `accepted` contains any writes now.
 bool DeferredWrites::acceptWaiting() {
     std::lock_guard lock(mutex);
     std::move(waiting.begin(), waiting.end(), std::back_inserter(accepted));

@@ -96,7 +96,7 @@ int DiskStoreBase::delAllHistoryVideoRecordByAccountId(int accountId) {
 
 bool DiskStoreBase::hasTree() {
     if (!isTableExist(treeNodes().name(), tables())) return false;  // no older version has left anything
-    treeNodes().bringUpToDate(*this);                               // in the oldest versions it lacks some columns
+    treeNodes().bringUpToDate(*this);                               // adds the columns that the oldest versions lacked
     return true;
 }
 

@@ -76,7 +76,7 @@ const Table<CloudFileBase>& treeNodes() {
             {"idxRealDownloadId", "realDownloadId"},
             {"idxUpdateTime", "updateTime", Index::WithTable},
             {"idxPidType", "pid, type, name"},
-            {"idxPidOrder", "pid, taskStartTime, id, type"},  // has all columns that a list of children needs
+            {"idxPidOrder", "pid, taskStartTime, id, type"},  // enough to list a node's children without the table
             {"idxMD5", "MD5"},
         });
     return table;

@@ -77,6 +77,6 @@ bool ClassicManager::closeBackupDiskExe() {
 }
 bool ClassicManager::callBackupDiskExe() { return backup().callCloudSyncDiskExe() == 0; }
 int ClassicManager::getBackupTransListCount() {
-    if (!CCloudBackupZone::isInstanceExist()) return 0;  // don't create the link only for this
+    if (!CCloudBackupZone::isInstanceExist()) return 0;  // don't create the link to the backup disk only for this
     return backup().get_nTransListSyncingCnt() + backup().get_nTransListWaitingCnt();
 }

@@ -39,11 +39,11 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// Returns whether the service would put the items on the personal disk instead of in the target space. `client` is the
-// space whose client sends the request:
-// - The client of a family or group can name a target of its own kind. For other targets, it names the personal disk.
-// - The personal disk's client names only the target folder. The root has the same id in most spaces, so the service
-//   would take it for the root of the personal disk.
+// Returns whether the service would put the items on the personal disk instead of in the target space. That depends on
+// `client`, the space whose client sends the request:
+// - Family or group: only targets in a space of the same kind work. All others end up on the personal disk.
+// - Personal disk: the request names only the target folder. The root folder has the same id in most spaces, so the
+//   service would take it for that of the personal disk.
 bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
     const int to = request.destType;
     const bool isOfItsKind = to == client || (isFamilySpace(to) && isFamilySpace(client));
@@ -70,7 +70,7 @@ void ClassicManager::tellDone(const AccountWatch& watch, int operation, qint64 c
     ExecNotify(NotifyGeneral, EventOperationDone, &answer);
 }
 
-// ---- single operations ----
+// ---- creating, deleting, moving and renaming ----
 
 qint64 ClassicManager::createDir(const H5CreateDirParam& param, QSharedPointer<CloudFolder>& folder) {
     const Net client = clientFor(param.account, param.type);
@@ -298,8 +298,8 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
 }
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
-    // In a family, request.path is the path of the item's folder. But if the item's own path has fewer than four parts,
-    // request.path is that path.
+    // In a family, request.path is the first item's path without its last part. But a path with fewer than four parts
+    // is sent whole.
     constexpr int ShortestWithFolder = 4;
     const bool byId = isOwnSpace(param.businessType) || isFamilySpace(param.businessType);
     opCloudContentReq request;
@@ -318,7 +318,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // CloudDiskManager can't move anything into the safe box: it asks the safe box's client, which always refuses.
+    // CloudDiskManager (copiesAnywhere) can't move anything into the safe box: that space's client always refuses it.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

@@ -13,8 +13,8 @@ namespace {
 
 const QString StorageKey = QStringLiteral("cloudDir"), DownloadKey = QStringLiteral("DefaultDownloadPath");
 
-// Returns whether this user can safely keep files in the folder. If several people use the computer, another one may
-// have created it to get everybody's files. Or only the administrator may write to it.
+// Returns whether this user can safely keep files in the folder: they can write to it, and it doesn't belong to another
+// user of this computer, who could read the files.
 bool isForUs(const QString& folder) { return !isOfAnotherUser(folder) && isDownloadPathWritable(folder); }
 
 QString folderIn(const QString& parent, const QString& name) {
@@ -25,8 +25,8 @@ QString folderIn(const QString& parent, const QString& name) {
     return isThere && isForUs(path) ? path : QString();
 }
 
-// Tries the system's volume (the first one) last, so that it doesn't fill up. But on a CloudBook it comes first: this
-// computer has one large volume for the system and for files.
+// Tries the system's volume (the first one) last, so that it doesn't fill up. But on computers of the type CloudBook it
+// comes first, because they have one large volume for the system and for files.
 QString folderOnSomeVolume(const QString& name) {
     const QStringList volumes = getVolumeIds();
     for (int i = isVorDunaCloudBook() ? 0 : 1; i < volumes.size(); ++i) {

@@ -66,7 +66,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
 qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind,
                                  Files& nodes) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    // accountOf() needs one of these two: in CloudManager the id, in CloudDiskManager the accountId.
+    // accountOf(folder) needs the id in CloudManager, and the accountId in CloudDiskManager.
     folder->id = file.id.loadAcquire();
     folder->accountId = file.accountId.loadAcquire();
     folder->operType = file.operType.loadAcquire();

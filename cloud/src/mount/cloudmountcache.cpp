@@ -99,9 +99,8 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 void CloudMountCache::load(int accountId) {
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
-    // Sort by id, so that folders normally come before their contents. Otherwise a finished subfolder could count as a
-    // top folder, and would wait again if a file in it is unfinished. As uint, the id -1 of tasks without a row comes
-    // last.
+    // Load folders before their contents: normally their ids are lower. Otherwise a finished subfolder could count as a
+    // top folder, and would wait again if a file in it is unfinished. uint puts tasks without a row (id -1) last.
     std::stable_sort(rows.begin(), rows.end(),
                      [](const FilePtr& a, const FilePtr& b) { return uint(a->id) < uint(b->id); });
     // Older versions left a download with STATUS_NONE if the user stopped it during its transfer. Without this, the

@@ -30,7 +30,7 @@ public:
 
     // Commands return 0 after a success and -1 if the process refuses. Any other number tells why it didn't answer
     // (base/http/transportresult.h).
-    int setSyncConfig(SyncDiskConfig& config);  // 1 if refused; after a success `config` gets messages for the user
+    int setSyncConfig(SyncDiskConfig& config);  // 1 if refused; after a success, `config` may have warnings to show
     int getSyncConfig(SyncDiskConfig& config);
     int refixedSyncData(const QString& account, const QString& sid);
     int getTransferInfo(const H5TransferInfoNSDReq& request,

@@ -79,10 +79,9 @@ protected:
     void open();
     void close();
 
-    // The time limit for commands that change something. If the last check of the companion has failed, most commands
-    // are given up after three seconds. These aren't: a slow companion may still carry them out, and the user would
-    // repeat them. Instead, the companion is checked once more. If it hangs, the command isn't sent at all. The extra
-    // millisecond is there because the code recognizes these commands by their limit.
+    // The time limit for commands that change something. A failed check doesn't shorten it, unlike UsualLimit: a slow
+    // companion may still carry the command out, and the user would repeat it. But if a second check shows that the
+    // companion hangs, the command isn't sent. The code recognizes these commands by the extra millisecond.
     static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
 
     // Sends a command, which is a word and a JSON object, and blocks until the companion has answered. Failures are

@@ -35,7 +35,7 @@ public:
     // ---- changes ----
     // Returns 1 if the task is unknown, or if callers must not change this field.
     int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately);
-    // Returns 1 if the rows are written, and 0 if the database refuses that for now: then they are written later.
+    // Here 1 means success: the rows are written. 0: the database refuses for now, and they are written later.
     int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);
     using TaskStore::modify;  // finds the task by its lsid, and changes more fields
     // Ends the run and writes its outcome. After a success also writes the time, by which finished tasks are sorted.
@@ -90,8 +90,8 @@ public:
     bool addDownLoadSeqNo(const QString& seqNo);  // call this if the host is to be told when this batch ends
     QVector<QString> getDownLoadSeqNo() const;
     bool hasBatchEnded(const QString& seqNo) const;  // fast, as it is called after each download
-    // A batch can't end between beginRequest() and endRequest(), while a request makes its tasks. isWhole: false if
-    // a requested file or folder has got no task. Then the batch counts as failed in part.
+    // A request makes its tasks between beginRequest() and endRequest(). Meanwhile its batch can't end. If a requested
+    // file or folder has got no task, isWhole is false, and the batch counts as failed in part.
     void beginRequest(const QString& seqNo);
     void endRequest(const QString& seqNo, bool isWhole);
     // Only the first call of takeBatchEnd() after a batch has ended returns true: this caller tells the host. After

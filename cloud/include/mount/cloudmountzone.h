@@ -20,8 +20,8 @@ public:
     int mountCloudMountDiskExe(const QString& account, const QString& mountPath);
     // Gets the facts of the user's drive. Returns 0 only if there is one.
     int getMountDiskInfo(const QString& account, MountDiskBaseInfo& record);
-    // Finds or makes the account's folder for the drive, normally not on the system's volume if there is another one.
-    // Always returns 0. If no folder can be made, `path` keeps its value.
+    // Finds or makes the local folder for the account's drive. If there are several volumes, normally avoids that of
+    // the operating system. Always returns 0. If no folder can be made, `path` keeps its value.
     int generateMountPath(const QString& account, QString& path);
     QString getMountPath(const QString& account);  // asks the system service; empty: it names no path
 

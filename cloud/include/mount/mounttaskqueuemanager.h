@@ -2,9 +2,9 @@
 // The queues of the mounted drive: one for uploads, one for downloads and one for folders. They contain the ids of the
 // tasks' rows. An id may be queued twice, or its task may be over. So the thread that takes it asks for the task's run.
 //
-// The two queues for files have threads of their own, which transfer files while a loop for the queue runs
-// (mount/taskmountprocessthread.h). Another loop works on the folders itself. The stop flags are gates of the task book
-// (cache/taskbook.h): they also revoke the runs of tasks in work. Any thread may call any member.
+// The queues for files have threads of their own, which transfer the files. Loops (mount/taskmountprocessthread.h) tell
+// when these threads may take files, and another loop makes the folders. setUploadStopped() and setDownloadStopped()
+// shut gates of the task book, which also revokes runs. Any thread may call any member.
 #include <QList>
 #include <QVector>
 
@@ -50,11 +50,11 @@ public:
     bool isUploadStopped() const;
     void setDownloadStopped(bool isStopped);
     bool isDownloadStopped() const;
-    void addStopUploadKey(QString seqNo);  // the number of a stopped batch
+    void addStopUploadKey(QString seqNo);  // notes a stopped batch, for hosts that call stopUploadKeys()
     QVector<QString> stopUploadKeys() const { return m_stopKeys.get(); }
     void clearStopUploadKeys() { m_stopKeys->clear(); }
 
-    // ---- requests to make a folder's missing task, for which uploads wait ----
+    // ---- requests to make a task for a folder that has none, although uploads wait for it ----
     void addBlockRepairRequest(BlockData request);  // ignores a second one for the same folder
     QVector<BlockData> blockRepairRequests() const { return m_requests.get(); }
     QVector<BlockData> takeBlockRepairRequests() { return m_requests.take(); }

@@ -1,8 +1,8 @@
 #pragma once
 // A worker loop for the mounted drive's tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
-// The loops for files transfer nothing themselves. They only keep the queues of uploads and downloads open, whose
-// threads transfer the files (mount/mounttaskqueuemanager.h).
+// The loops for files transfer nothing themselves. While one is enabled, the threads of its queue may take files
+// (mount/mounttaskqueuemanager.h).
 #include <QHash>
 #include <QSharedPointer>
 #include <atomic>
@@ -30,7 +30,7 @@ public:
 
     // ---- any task ----
     void dispatchTask(QSharedPointer<CloudFileBase> task);
-    // Returns false if the upload has to wait for its folder. When the folder exists, the task gets the folder's id.
+    // Returns false if the upload has to wait for its folder. If the folder exists, sets the task's psid to its id.
     bool canRunTask(QSharedPointer<CloudFileBase> task);
     static bool isDirLevelLimitError(int code);
     static bool isSensitiveContentError(int code);

@@ -12,7 +12,7 @@ namespace {
 struct RouteKeys {
     const char* module;
     const char *http, *https;
-    const char* hash = nullptr;  // for the name of the hash algorithm; null: it isn't sent
+    const char* hash = nullptr;  // JSON name under which the hash algorithm is sent; null: it isn't sent
 };
 
 struct Spelling {
@@ -21,8 +21,8 @@ struct Spelling {
 };
 
 // Returns the routes of the modules that a companion uses, in the order of `routes`. Companions rely on these rules:
-// - Routes of other modules are skipped until `found` is the number of modules that the companion uses. After that, the
-//   next such route ends the search.
+// - Routes of other modules are skipped. But when as many routes are found as the companion has modules, the next route
+//   of another module ends the search.
 // - If several routes of a module are found, the last one counts.
 // - The system service gets only the first route that is found.
 JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {

@@ -35,8 +35,8 @@ void CCloudBackupZone::sendCurrentAccount() {
 }
 
 void CCloudBackupZone::checkPeer(bool isOnline) {
-    // If the process leaves more checks than this unanswered, it is replaced at the next one. There is a check every
-    // five seconds, so this happens after half a minute.
+    // If the process leaves more checks than this unanswered, the next check replaces it. There is a check every five
+    // seconds, so this happens after half a minute.
     constexpr int MostSilentTicks = 5;
     if (isOnline) m_silentTicks = 0;
     if (isOnline || isSilenceOwn()) return;

@@ -111,7 +111,7 @@ void CompanionLink::connectStep() {
     logLine(level::info, "connectStep") << " a companion has started, port = " << m_metPort;
     m_owesLogin = true;
     // Set this before meetPeer() reads the account. Otherwise the companion could miss a login that comes in between:
-    // the thread of the login only tells companions that were met.
+    // only companions with hasMetPeer() are told of new logins.
     m_hasMetPeer = true;
     meetPeer();
     m_lastCheck = steady_clock::now();

@@ -24,8 +24,8 @@ LinkReply CompanionLink::askPlain(const QString& word, std::chrono::milliseconds
 LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::milliseconds limit, const char* caller) {
     LinkReply reply;
     QByteArray answer;
-    // If the last check has failed, the host's pages shouldn't wait the usual time for each command. Commands with a
-    // longer limit keep it, because they change something, or the user has to answer first.
+    // If the last check has failed, most commands wait only three seconds, so that the host's pages don't hang. Limits
+    // above UsualLimit stay: such a command changes something, or the user has to answer first.
     const bool isOffline = m_onlineResults[false] != 0;
     if (isOffline && limit <= UsualLimit) limit = std::min(limit, OnlineLimit);
     const bool hangs = isOffline && limit == HeardOut && checkOnline() == transport::TimedOut;
@@ -45,7 +45,7 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
     QByteArray answer;
     int result = int(sendRequire(request, answer, toSelf, OnlineLimit));
     if (!result && !isOnlineAnswer(request, answer)) result = -1;
-    // If the companion hangs, the commands that wait with the usual time limit are given up earlier, too.
+    // If the companion hangs, commands that wait for it now get this limit, too, except those above UsualLimit.
     if (result == transport::TimedOut && !toSelf) hurry(OnlineLimit);
     // This is called every few seconds, so only a changed result is logged.
     const bool isNews = m_onlineResults[toSelf].exchange(result) != result;

@@ -124,8 +124,8 @@ void ServiceChannel::onIpcUpdateToken(const Request& request) {
 }
 
 void ServiceChannel::onIpcNotifyH5Refresh(const Request& request) {
-    // Answer before the host gets the event. In its hook, the host may send a command to the system service. That might
-    // not be answered while the service still waits for this answer.
+    // Answer before the host gets the event. In its hook, the host may send a command to the system service. The
+    // command might not be answered while the system service still waits for this answer.
     succeed(request);
     H5PushUpdataList changed;
     changed.userId = AccountManager::instance()->getCurrentUserID();

@@ -17,7 +17,7 @@ public:
     IpcChannel* channel();  // loads the channel's library if necessary; null: there is none
     IpcChannel* make(CreateIpcInterface create);
 
-    // Answers a question of the system service. This works without CServiceIpcManager, which may not exist.
+    // Answers a question of the system service, also if there is no CServiceIpcManager.
     void OnRequest(const std::string& requestId, const std::wstring& message) override;
 
 private:

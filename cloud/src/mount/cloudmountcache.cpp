@@ -21,7 +21,7 @@ constexpr std::chrono::seconds LongestWaitForRuns{10};
 
 const QVector<int> EndColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::taskStartTime,
                               CloudDiskDb::sid};
-// What the transfer of a file writes into its record.
+// Further columns that the transfer of a file changes.
 const QVector<int> LearntColumns{CloudDiskDb::name,        CloudDiskDb::localPath,    CloudDiskDb::size,
                                  CloudDiskDb::currentSize, CloudDiskDb::taskId,       CloudDiskDb::transferUrl,
                                  CloudDiskDb::HASH,        CloudDiskDb::thumbnailUrl, CloudDiskDb::localUpdateTime,
@@ -68,7 +68,7 @@ bool hasEnded(const CloudFileBase& task) {
 
 CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Files) {}
 CloudMountCache::~CloudMountCache() {
-    // Write the remaining changes while this object still exists.
+    // Deferred writes use this object: run them now.
     if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();
 }
 
@@ -88,9 +88,9 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
         QMutexLocker lock(&m_mutex);
         m_batchesUnderWay.clear();
     }
-    setAccount(accountId, accountName);  // before clear(): whoever sees the new era must find the new account
+    setAccount(accountId, accountName);  // before clear() begins a new era: requests of this era use the new account
     m_book.clear();
-    m_rows.flush();  // writes the last changes of commands such as "pause all": clear() has let them end
+    m_rows.flush();  // clear() has waited for commands such as "pause all": write their last changes
     load(accountId);
     m_book.open(Gate::Loading);
     return 0;
@@ -99,9 +99,8 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 void CloudMountCache::load(int accountId) {
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
-    // Sort by id, so that folders normally come before their contents. Otherwise a finished subfolder could count as a
-    // top folder, and would wait again if a file in it is unfinished. As uint, the id -1 of tasks without a row comes
-    // last.
+    // Load folders before their contents: normally their ids are lower. Otherwise a finished subfolder could count as a
+    // top folder, and would wait again if a file in it is unfinished. uint puts tasks without a row (id -1) last.
     std::stable_sort(rows.begin(), rows.end(),
                      [](const FilePtr& a, const FilePtr& b) { return uint(a->id) < uint(b->id); });
     // Older versions left a download with STATUS_NONE if the user stopped it during its transfer. Without this, the
@@ -115,7 +114,7 @@ void CloudMountCache::load(int accountId) {
 }
 
 void CloudMountCache::goOn() {
-    m_book.hasLoggedIn();  // a run that began without a login may still fail: then its task waits again
+    m_book.hasLoggedIn();  // if a run is just failing because no login was valid, its task waits again
     const TaskBook::Keys keys = lsidsOf(m_book.tops(Direction::Up) + m_book.tops(Direction::Down));
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
@@ -156,8 +155,8 @@ QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
 }
 
 void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
-    // Write a task's outcome and its end time in one transaction. If the process were killed in between, lists would
-    // show the finished task at the wrong place.
+    // Write a task's outcome and the time of its end (taskStartTime) in one transaction. If the process were killed in
+    // between, lists would show the finished task at the wrong place.
     DbTransaction transaction(db());
     for (CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();
@@ -167,7 +166,7 @@ void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
         if (isFile(*task) && directionOf(*task) == Direction::Up) db().deleteSliceUploadInfo(task->getlsid());
     }
     if (transaction.commit()) return;
-    // The rollback has also undone older changes that were written in this transaction. So write all columns again.
+    // The rollback may also have undone earlier changes of these tasks. So write all columns that a run can change.
     QVector<TaskRows::Due> due;
     for (const CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();
@@ -226,7 +225,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     return task;
 }
 
-// A new top folder is scanned only if an era is given. Otherwise the host itself adds the tasks for what lies in it.
+// Without an era, a new top folder isn't scanned: the host itself adds the tasks for what lies in it.
 // scanFinished is set here already, because the book sets it only after the row is written.
 QVector<FilePtr> CloudMountCache::addAll(const QVector<FilePtr>& tasks, Era era) {
     for (const FilePtr& task : tasks)

@@ -32,7 +32,8 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (!file) return REFUSED(task::Failed) << " id = " << id << ", CloudFile struct was got failure.";
     bool isOurs;  // false: the caller had the run before, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
-    // No run: another thread has it, or the task is paused, for example.
+    // `run` is null if another thread has it or the task is paused, for example. An upload then returns 0 or
+    // UploadStopped below.
     if (!run && file->operType == OperDownload) return task::Failed;
     const bool isBegun = run && run->begin();
     const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);
@@ -42,7 +43,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (isOurs) drive().end(run, code);
     if (code != task::StopRequested) return code;
     if (file->operType == OperUpload && drive().isDeleted(id)) return task::UploadStopped;
-    return run && !isOurs ? code : qint64(task::Ok);  // hosts get 0, but a worker would take it for a success
+    return run && !isOurs ? code : qint64(task::Ok);  // workers get StopRequested, hosts 0
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) { return upload(id, {}, &MountUpload::goAndComplete); }

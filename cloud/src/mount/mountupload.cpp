@@ -8,7 +8,7 @@ SliceScheduler& MountUpload::scheduler() {
     return m_stamp.size < SmallestForMany ? m_few : m_many;
 }
 
-// Returns the code that the caller of an upload gets.
+// Replaces codes that callers of an upload needn't know.
 static qint64 ending(qint64 code) {
     if (code == task::ParentNotRepaired) return task::ParentMissing;  // ParentNotRepaired only tells go() to give up
     return code == task::RapidUpload ? qint64(task::Ok) : code;
@@ -47,7 +47,7 @@ qint64 MountUpload::recreateFolder() {
     return task::ParentNotRepaired;
 }
 
-// Returns whether beginUploads() has stored the file's hash, and the service hasn't been asked for an upload yet.
+// Returns true if the file's hash is known only from beginUploads(): no request has gone to the service yet.
 bool MountUpload::isAnnounced() const {
     return !m_announced.contentHash.isEmpty() && m_announced.contentHash == m_file->getHASH() &&
            m_file->getsid().isEmpty() && m_file->gettaskId().isEmpty();
@@ -68,8 +68,8 @@ qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
     if (!m_file->getHASH().isEmpty()) {  // an earlier request may have created the file
-        // If an upload had begun, UploadRun::attempt() has normally compared the content already. So another size or
-        // date of the local file is enough here: the content counts as changed.
+        // If an upload had begun and the local file's size or date differs, the content has changed. Comparing it again
+        // is needless, because UploadRun::attempt() has normally done that.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;

@@ -13,8 +13,7 @@ public:
 
     // Sends the file and tells the service that it is complete.
     qint64 goAndComplete();
-    // Prepares the upload up to the first byte. Then the task has an address for the bytes, and goAndComplete() of
-    // another object goes on from there.
+    // Begins the upload, but sends no bytes. goAndComplete() of another MountUpload for this task goes on from there.
     qint64 begin();
 
 private:
@@ -28,6 +27,6 @@ private:
     qint64 complete();
 
     SliceScheduler m_few{1}, m_many{3};
-    // The file's hash, if beginUploads() has stored it. Empty as soon as the service may have created the file.
+    // The hash that beginUploads() has written to the task's row. Empty as soon as the service may have the file.
     AnnouncedUpload m_announced;
 };

@@ -43,8 +43,8 @@ bool isUpTo(qint64 size, int id) {
     return file && file->size <= size && fileStamp(file->getlocalPath()).size <= size;
 }
 
-// Returns whether a file has finished or was released (paused, for example). Then the host has to be told new counts.
-// After a failure, the callers tell them anyway.
+// Returns whether the host has to be told new counts, because a file has finished or was released (paused, for
+// example). If a file has failed, the callers tell the counts without asking this function.
 bool isNews(const QVector<Ending>& endings) {
     return endings.contains(Ending::Finished) || endings.contains(Ending::Released);
 }
@@ -92,8 +92,8 @@ void TaskMountProcessThread::workTogether(int id) {
         if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // runs left open by an exception
 }
 
-// Sends tiny files at the same time. Returns one that couldn't be sent like this, or null: the caller uploads it alone.
-// Further ones go back to the line for other workers, so that none waits for another.
+// Sends tiny files at the same time. If some can't be sent like this, returns the run of the first, and the caller
+// uploads that file by itself. The others go back to the line, so that other threads can take them at once.
 TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
     // Ten threads send four files each at the same time. Their 40 connections can all stay open for the next files: the
     // library keeps up to 64.
@@ -110,7 +110,7 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
     quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
         const TaskRunPtr& run = runs[index];
         if (isTaken || run->isRevoked()) {
-            dispatchTask(run->task());  // completes the upload without sending again, or gives up a revoked run
+            dispatchTask(run->task());  // reports the sent file as complete, or ends the run if it was revoked
         } else if (!left) {
             left = run;
         } else {

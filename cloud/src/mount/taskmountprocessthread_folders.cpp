@@ -35,8 +35,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    // No run: another thread may be making the folder, for example. Then this may return 0 although the folder
-    // doesn't exist yet. Callers see from the task's sid whether it exists.
+    // If another thread is making the folder, this one gets no run, and may return 0 although the folder doesn't exist
+    // yet. Callers see from the task's sid whether it exists.
     if (!run || !run->begin()) return int(code);
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
@@ -56,12 +56,12 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     return isKnown ? int(code) : int(task::Ok);
 }
 
-// ---- missing tasks of folders for which uploads wait ----
+// ---- folders without a task, for which uploads wait ----
 
 void TaskMountProcessThread::blockRepairHandle() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        // A stop drops the remaining requests. If files still wait for these folders later, the second loop requests
-        // them again.
+        // A stop drops the remaining requests. If files still wait for these folders later, the loop below adds the
+        // requests again.
         if (isStopRequested() || queues().isUploadStopped()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }

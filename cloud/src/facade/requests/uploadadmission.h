@@ -27,7 +27,7 @@ enum Code {
 // service knows it by the group's id.
 QString targetOf(const QString& psid, int businessType, const QString& businessRootSid);
 
-// What a page's request tells besides the target folder; each task of the request keeps it.
+// Values from a page's request. setOrigin() copies them to each task of the request.
 struct Origin {
     int h5CatalogType = 0;
     QString sessionId;
@@ -57,8 +57,9 @@ Code whyUnlisted(const QString& folder);  // why it couldn't be listed completel
 // folder again.
 bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
-// Calls look(), which lists the folder, again and again until the folder hasn't changed during a call. Gives up after
-// MostLooks calls, as files may come and go all the time. look() returns false if something that it has listed is gone.
+// Calls look(), which lists the folder, until the folder hasn't changed during a call and nothing listed is gone (then
+// look() returns true). As files may come and go all the time, there are at most MostLooks calls. isLast marks the last
+// of these.
 void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
 void fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code);
 // If the task's file or folder can't be uploaded, marks the task as failed and returns the reason. `codeForLongName` is

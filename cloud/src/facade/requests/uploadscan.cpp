@@ -244,7 +244,7 @@ static bool isAnythingSent() {
 // file in it, queueMovedDirs() is called again.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
-    // One look isn't enough, because nothing is sent between two batches of small files.
+    // Look for three seconds whether anything is being sent: there are pauses between two batches of small files.
     constexpr int Looks = 30, PauseMs = 100;
     for (int look = 1; look <= Looks && !scan.isRevoked(); ++look) {
         if (isAnythingSent()) return false;
@@ -256,7 +256,7 @@ static bool endsScan(qint64 code, const TaskScan& scan) {
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
-    // Uploads to the mounted drive replace no files, so they needn't know whether somebody has moved the folder.
+    // On the disk, first look for a folder that somebody has moved: uploads mustn't replace files in it.
     if (scan && root == folder && &rules.tasks == &cache())
         if (const qint64 code = queueMovedDirs(root, *scan); endsScan(code, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);

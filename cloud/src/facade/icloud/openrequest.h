@@ -34,16 +34,16 @@ public:
     static void clickAll(int account, Direction direction, bool isHeld);
     static void writeDue();  // repeats failed changes to rows; the local disk may have been full
 
-    // isAnySearching() returns whether a request or a thread still looks for files to transfer. Each of them keeps the
-    // result of search() meanwhile.
+    // A thread that looks for files to transfer keeps the result of search() meanwhile, and so does each OpenRequest.
+    // isAnySearching() returns whether anybody still keeps one.
     static std::shared_ptr<void> search();
     static bool isAnySearching();
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false after a "stop all" or a logout, and when the façade ends
-    // Returns an error if the service couldn't be reached for an earlier part of this request, else 0. The other
-    // folders then fail with this error at once, because the caller would wait for a time-out at each. If no caller
-    // waits for the result, this always returns 0, so that each folder is tried.
+    // Returns an error if the service couldn't be reached for an earlier file or folder of this request, else 0. The
+    // other folders then fail with this error at once, because the caller would wait for a time-out at each. If no
+    // caller waits for the result, this always returns 0, so that each folder is tried.
     qint64 outOfReach() const { return m_outOfReach; }
     void hasFailed(qint64 code);  // notes why something has failed, for outOfReach() and the destructor
 

@@ -342,7 +342,7 @@ int ICloudDiskBase::accountLoginOut() {
     return -1;
 }
 
-// ---- the programs beside the host ----
+// ---- companions ----
 
 void ICloudDiskBase::callBackupDiskExe() { CloudDiskManager::instance()->callBackupDiskExe(); }
 void ICloudDiskBase::closeBackupDiskExe() { CloudDiskManager::instance()->closeBackupDiskExe(); }

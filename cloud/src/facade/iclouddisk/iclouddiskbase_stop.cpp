@@ -162,8 +162,8 @@ static bool isSettled(const CloudFileBasePtr& task, By by) {
     return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);
 }
 
-// Removes tasks from the list of ended transfers, but doesn't delete them. Otherwise a later scan would transfer their
-// files once more.
+// Removes tasks from the list of ended transfers: files are marked as stopped for that. The tasks aren't deleted, or a
+// later scan would transfer their files once more.
 static void hideFinished(const Tasks& kept) {
     cache().modifyAll(lsidsOf(filtered(kept, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     for (const auto& [finished, stopped] :

@@ -85,7 +85,7 @@ public:
     void refreshAccountId(QString account);
     void refreshMountedDrive(const QString& account);  // as refreshAccount(), but the disk's tasks don't go on
     void haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
-    void setCutoverStatus(int status) { m_cutoverStatus = status; }  // until the next login, which sets it again
+    void setCutoverStatus(int status) { m_cutoverStatus = status; }  // lasts until the next login
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
     static void callCloudSyncDiskExe();
@@ -112,7 +112,7 @@ public:
     int uploadCreateDirEx(QSharedPointer<CloudFileBase> folderTask, int h5CatalogType, int uploadFlag,
                           const QString& sessionId, QSharedPointer<CloudFolder> parentFolder) override;
     void scheduleToUploadQueue(QSharedPointer<CloudFileBase> task);
-    // Adds the files at and below the path to count. Stops and returns true as soon as count is above the limit.
+    // Adds the number of files at and below this path to count. Stops and returns true once count is above the limit.
     bool checkLimit(const QString& localPath, int& count, int limit);
     bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
     // Returns whether an upload under this name to this folder (psid) is unfinished. If it was paused or has failed, it

@@ -93,7 +93,7 @@ int ICloudBase::h5SetSafeBoxSession(const QString& account, const QString& sessi
 }
 int ICloudBase::isSupportSim(const QString& account) { return manager().isSupportSim(account); }
 
-// ---- the programs beside the host ----
+// ---- companions ----
 
 int ICloudBase::setSyncDiskConfig(SyncDiskConfig& config) { return manager().setSyncDiskConfig(config); }
 void ICloudBase::callCloudSyncDiskExe() { manager().callCloudSyncDiskExe(); }

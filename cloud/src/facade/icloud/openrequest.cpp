@@ -41,7 +41,7 @@ void giveUp(const QStringList& requests) {
         if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
 }
 
-// Requests whose new isHeld couldn't be written to their rows yet, with that value. The store's lock guards them.
+// New values of isHeld that couldn't be written to the rows yet, by request. The store's lock guards them.
 QHash<QString, bool>& held() { return lasting<held>(); }
 void hold(const QString& request, bool isHeld) {
     if (store().run("UPDATE OpenScans SET isHeld=? WHERE request=?", int(isHeld), request))

@@ -15,8 +15,8 @@ public:
     using Scans = QVector<OpenScan>;
 
     explicit OpenRequest(Direction direction);
-    // For a request whose result no caller waits for. `key` names the request in the table of open scans. It is one of
-    // leftOf() if a login continues an old request, otherwise a new one.
+    // For a request whose result no caller waits for. `key` names the request in the table of open scans. To continue
+    // an old request after a login, pass a key that leftOf() has returned.
     OpenRequest(Direction direction, const QString& key, Era era);
     // Deletes the rows that are left, except in three cases, in which the next login continues the request:
     //  - The request was interrupted: isWanted() is false.
@@ -34,26 +34,26 @@ public:
     static void clickAll(int account, Direction direction, bool isHeld);
     static void writeDue();  // repeats failed changes to rows; the local disk may have been full
 
-    // isAnySearching() returns whether a request or a thread still looks for files to transfer. Each of them keeps the
-    // result of search() meanwhile.
+    // A thread that looks for files to transfer keeps the result of search() meanwhile, and so does each OpenRequest.
+    // isAnySearching() returns whether anybody still keeps one.
     static std::shared_ptr<void> search();
     static bool isAnySearching();
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false after a "stop all" or a logout, and when the façade ends
-    // Returns an error if the service couldn't be reached for an earlier part of this request, else 0. The other
-    // folders then fail with this error at once, because the caller would wait for a time-out at each. If no caller
-    // waits for the result, this always returns 0, so that each folder is tried.
+    // Returns an error if the service couldn't be reached for an earlier file or folder of this request, else 0. The
+    // other folders then fail with this error at once, because the caller would wait for a time-out at each. If no
+    // caller waits for the result, this always returns 0, so that each folder is tried.
     qint64 outOfReach() const { return m_outOfReach; }
     void hasFailed(qint64 code);  // notes why something has failed, for outOfReach() and the destructor
 
     Scans left();  // the rows that are left; none if another thread works on this request
     // replace() deletes the row of the scan `done`, which has ended, and adds rows for the scans `found`. reach() notes
-    // that the files up to `node` have their transfers, so an interrupted scan goes on after that file. Call these two
+    // that the transfers up to the file `node` have been added, so an interrupted scan goes on after it. Call these two
     // in the transaction that adds the transfers. If the local disk is full, the request goes on without the rows.
     void replace(const OpenScan& done, Scans& found);
     static void reach(const OpenScan& due, int node);
-    // Calls add(), which adds these transfers, and returns its code. After a "pause all" the transfers are paused, too.
+    // Adds these transfers by calling add(), and returns its code. After a "pause all" they are added as paused.
     int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
     // Like replace(), but for changes without new transfers. Does nothing if isWanted() is false.
     void goOn(const OpenScan& done, Scans& found);

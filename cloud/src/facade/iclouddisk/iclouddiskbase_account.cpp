@@ -172,8 +172,8 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
     return session;
 }
 
-// Returns whether the task has ended, but its top folder's task is gone. That happens if the process is killed while
-// both are deleted: if a worker still had the task's run, its row is deleted later than the folder's.
+// Returns whether the task has ended, but its top folder's task is gone. Such tasks are left if the process is killed
+// while it deletes a folder: rows of tasks that still had a run are deleted last.
 static bool isWithoutTopFolder(const FilePtr& task) {
     const QString root = task->getsourceLsid();
     return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
@@ -226,7 +226,7 @@ void ICloudDiskBase::goOnWithMountedDrive() {
     };
     rememberUploads(tasksOf(drive.uploadList(m_userId, true, false)));
     rememberDownloads(tasksOf(drive.downloadList(m_userId)));
-    // Asks the books, as downloadList() has no folders: an empty folder may be all that is left to download.
+    // An empty folder may be all that is left to download. downloadList() has no folders, so this asks the books.
     const bool isAnyLeft = drive.book().hasUnfinished(Direction::Up) || drive.book().hasUnfinished(Direction::Down);
     if (isAnyLeft) ensureMountTaskProcessStarted();
 }
@@ -342,7 +342,7 @@ int ICloudDiskBase::accountLoginOut() {
     return -1;
 }
 
-// ---- the programs beside the host ----
+// ---- companions ----
 
 void ICloudDiskBase::callBackupDiskExe() { CloudDiskManager::instance()->callBackupDiskExe(); }
 void ICloudDiskBase::closeBackupDiskExe() { CloudDiskManager::instance()->closeBackupDiskExe(); }

@@ -52,8 +52,8 @@ bool ICloudDiskBase::prepareRescan(TaskStore& tasks, const FilePtr& folder) {
             gone.append({task, {CloudDiskDb::askedAt}});
         }
         if (!isOver) continue;
-        const bool hasArrived = task::state(task->status) == task::State::Finished ||
-                                task::hasArrived(task->status2);  // a file that the user has cleared from the list
+        // If the user clears a finished file from the list, its status becomes "stopped", but its stage stays.
+        const bool hasArrived = task::state(task->status) == task::State::Finished || task::hasArrived(task->status2);
         if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
@@ -75,8 +75,8 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const bool isPaused = task::isPaused(known->status);
     // A logout that failed may have left the gate for uploads shut.
     if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
-    // Somebody may have moved or renamed the folder at the service. Uploads check that, and rely on the result for five
-    // seconds. lookForDirsAgain() makes the next upload check again, because it may be the last one.
+    // Somebody may have just moved or renamed the folder at the service. Uploads look for it there, but only every five
+    // seconds. After lookForDirsAgain(), the next upload looks at once.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!prepareRescan(cache(), known)) return false;
@@ -156,7 +156,7 @@ bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString&
         const int status = task->status;
         if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
         stopUpload(QVector<int>{id}, false);
-        // The caller will upload the file again, so the old transfer should have ended.
+        // Waits for the old upload to end, because the caller will upload the file again.
         cache().book().awaitRun(task->getlsid(), std::chrono::seconds(2));
         break;
     }

@@ -1,4 +1,4 @@
-// Commands for all transfers of a list.
+// Commands for whole lists: "start all", "pause all" and "stop all".
 #include <memory>
 
 #include "../pages/transferlists.h"

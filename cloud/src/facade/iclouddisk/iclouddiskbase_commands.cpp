@@ -23,8 +23,7 @@ static CloudFileBasePtr find(const QString& key, bool isMount) {
     return isNumber ? CloudMountCache::instance()->at(id) : CloudFileBasePtr();
 }
 
-// Returns whether the command is carried out: if a task has one of these states, or if the last task exists, whatever
-// its state.
+// Returns false if the command is refused: no named task has one of these states, and the last one doesn't exist.
 template <class Names>
 static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
     CloudFileBasePtr last;

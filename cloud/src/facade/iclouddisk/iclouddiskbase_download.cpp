@@ -87,7 +87,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isNew = false;
         const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
-        // A refused file is missing only after a "stop all". Otherwise another request has just downloaded it.
+        // Without a "stop all", a file is refused because another request has just downloaded it. That is no failure.
         if (code == download::Refused && isStopped()) refused.append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
@@ -134,8 +134,8 @@ int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     const qint64 code = scanDownload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folder,
                                      cache().book().scanOf(folder->getlsid()));
-    // The scan has found no file, although the folder wasn't empty when it was requested. Asks for its size again,
-    // because the download fails unless the folder is empty now.
+    // The scan has found no file, although the folder wasn't empty when it was requested. Asks the service whether it
+    // is empty now. If not, the download fails.
     if (code == task::Ok && folder->scanFileCount == 0 && folder->fixedTotalSize > 0) download::askTotals(*folder, {});
     if (code == download::ListFull) pushTransferListError(download::ListFull, 0, 0);
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=end for file list";

@@ -45,7 +45,7 @@ void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
     }
 }
 
-// Merges the ended tasks of the disk and of the mounted drive. Both books return theirs with the newest first.
+// Merges the ended tasks of the disk and of the mounted drive, the newest first. Both books return them in this order.
 QVector<QString> finishedPageOfBoth(int userId, int start, int count, int& total) {
     const TaskBook &ownBook = CloudDiskCache::instance()->book(), &mountedBook = CloudMountCache::instance()->book();
     const int end = start + std::clamp(count, 0, std::numeric_limits<int>::max() - start);

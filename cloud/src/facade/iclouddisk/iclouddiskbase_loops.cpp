@@ -87,7 +87,7 @@ void ICloudDiskBase::init() {
     ProcessEnd::atEnd(ProcessEnd::LastCommands, [] {
         std::lock_guard<std::mutex> alive(running().mutex);
         if (running().facade)
-            // The other half is for ending the work.
+            // Leaves half of the time for ending the transfers.
             running().facade->m_bulk->carryOutWaiting(ProcessEnd::timeLeft() / 2);
     });
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {

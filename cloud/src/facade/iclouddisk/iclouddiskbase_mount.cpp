@@ -189,8 +189,8 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         if (isLoss(code)) loss = code;
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
-        if (code && task->id == -1) isWhole = false;         // no list shows the task: its batch has failed in part
-        if (code != download::ListFull || folder) continue;  // a folder's own row shows this error
+        if (code && task->id == -1) isWhole = false;         // no task was added: the batch has failed in part
+        if (code != download::ListFull || folder) continue;  // a folder shows this error in its row of the list
         pushTransferListError(code, 0, 0);
         break;
     }
@@ -224,7 +224,7 @@ int ICloudDiskBase::genMountDownNode(CloudH5DownloadRequest& request, int accId,
 int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir, const QString&, int openMode,
                                            Era era) {
     const Sessions::Held session = diskSessions().hold();
-    const bool isByItself = !era.number;  // false: mountDownloadEx() calls this, and has prepared the local folder
+    const bool isByItself = !era.number;  // mountDownloadEx() passes an era, and has prepared the local folder
     if (isByItself) era = drive().book().era(Direction::Down);
     const auto file = node.dynamicCast<CloudFile>();
     if (!file || localDir.isEmpty())
@@ -341,8 +341,8 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code, TaskSca
     };
     const QVector<FilePtr> moving = filtered(allOfIt(), isMoving);
     if (known->nodeType == NodeFolder && !prepareRescan(drive(), known)) return false;
-    // These uploads weren't finished when they were requested again. Their workers may have missed the last changes, so
-    // the files are checked once more.
+    // Files may have changed while they were being uploaded, which a worker can miss. So these are checked once more
+    // before they count as finished.
     if (directionOf(*known) == Direction::Up) drive().book().transferAgain(lsidsOf(moving));
     code = beginMounted(known, scanOfCaller, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };

@@ -63,8 +63,8 @@ static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<
 bool ICloudDiskBase::openLocalExistFile(CloudFile& task, const QString& dir) {
     const int openMode = task.openMode;
     if ((openMode != 1 && openMode != 2) || task.accountId == -1) return false;
-    const auto tasks =
-        cache().book().all() + CloudMountCache::instance()->book().all();  // opened files of both drives lie in `dir`
+    // Opened files of both drives lie in `dir`, so an earlier copy may belong to either drive.
+    const auto tasks = cache().book().all() + CloudMountCache::instance()->book().all();
     const download::Copy copy = download::findCopy(dir, task, tasks + ofOthersInPlaceOf(task, tasks));
     if (copy.path.isEmpty()) return false;
     notifyOpenFile(openMode, copy.path);

@@ -46,8 +46,8 @@ QVector<SyncCloudPath> foldersUpTo(const QString& targetSid, FilePtr task, int t
     return folders;
 }
 
-// Returns the path to the task in the cloud, one entry for each folder: first the target folder's path, which the
-// upload request has named, then the folders that were made below it.
+// Returns the folders in the cloud that lead to an upload's task, from the top down. The upload request has named those
+// down to its target folder.
 QJsonArray navigationBar(const FilePtr& task, int type) {
     QJsonArray bar = QJsonDocument::fromJson(task->getupSrvFilePath().toUtf8()).array();
     if (bar.isEmpty()) return bar;

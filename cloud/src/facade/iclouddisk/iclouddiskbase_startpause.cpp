@@ -104,7 +104,7 @@ static int startUploads(Tasks named, By by) {
     forgetResults(folders);
     cache().book().start(lsidsOf(tasks));
     writeNow(folders);
-    guard.reset();  // or a command that the host gives for these tasks in the next line's hook could be skipped
+    guard.reset();  // else commands that the host gives in the next line's hook could skip these tasks
     ResetListUI(41, 7);
     return 0;
 }
@@ -179,8 +179,8 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     const char* const member = "ICloudDiskBase::pauseUpload";
     const commands::Log log(member);
     const Tasks known = commands::tasksOf(lsids);
-    // A worker may be waiting until the host has fetched the content of one of these files. Ends this wait first,
-    // because the guard below may take seconds if another command is busy with the files.
+    // Workers may be waiting for the host to fetch the content of these files. Ends this wait first, because enter()
+    // may take five seconds if another command is busy with the same tasks.
     const Tasks all = commands::withAllBelow(known);
     CFileUploadPreHandler::cancelWaitingUploads(lsidsOf(all));
     std::optional<TransferOpBatchGuard> guard(std::in_place);

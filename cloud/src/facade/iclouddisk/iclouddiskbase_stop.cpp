@@ -30,16 +30,16 @@ static void forgetRetries(const Keys& lsids) {
     for (const QString& lsid : lsids) RetryTaskRegistry::instance().Remove(lsid);
 }
 
-// Stops the tasks and everything below them. If nothing unfinished is left in a top folder, it's stopped, too, but
-// a download's folder in which files have arrived is finished. Returns all tasks that this call has stopped.
+// Stops the tasks and everything below them. If nothing unfinished is left in their top folder, it is stopped, too. But
+// a download's top folder is finished if files have arrived in it. Returns all tasks that this call has stopped.
 static Tasks stopInBook(const Tasks& named) {
     Tasks all = commands::withAllBelow(named);
     const QSet<CloudFileBasePtr> known(all.begin(), all.end());
     const auto roots = gathered<QSet<QString>>(named, &CloudFileBase::getsourceLsid);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
-    // Leaves out what had ended before this stop, except finished folders. A download's folder is finished as soon as
-    // it exists, but the book still stops it if a scan may find more files for it.
+    // Leaves out what had ended before this stop, except finished folders. In a download, a folder below the top folder
+    // is finished as soon as it exists, but the book still stops it if a scan may find more files for it.
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(lsidsOf(named));
@@ -151,8 +151,8 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 
 // ---- the list of ended transfers ----
 
-// Returns whether the task has ended. For a folder, everything in it must have ended, too, because a subfolder is
-// finished as soon as it exists.
+// Returns whether the task has ended, and for a folder also everything in it. If the host names tasks by their lsids,
+// an upload's folder in which everything has failed counts as ended, too.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
     // A file that the page shows as ended may have been requested again since. Then it is unfinished and stays.
@@ -162,8 +162,8 @@ static bool isSettled(const CloudFileBasePtr& task, By by) {
     return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);
 }
 
-// Removes tasks from the list of ended transfers, but doesn't delete them. Otherwise a later scan would transfer their
-// files once more.
+// Removes tasks from the list of ended transfers: files are marked as stopped for that. The tasks aren't deleted, or a
+// later scan would transfer their files once more.
 static void hideFinished(const Tasks& kept) {
     cache().modifyAll(lsidsOf(filtered(kept, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     for (const auto& [finished, stopped] :
@@ -182,10 +182,10 @@ static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
     return root && root->operType == OperUpload && !task::isOver(root->status);
 }
 
-// Removes the named tasks from the list of ended transfers. Returns all tasks that can be deleted now. These include
-// ended tasks that no list showed before, but none that a later scan needs.
+// Removes the named tasks from the list of ended transfers. Returns what can be deleted now: those of them that aren't
+// needed any more, and all ended tasks that this list didn't show before.
 static Tasks toBeCleared(const Tasks& named, By by) {
-    Tasks kept, cleared = unlistedTasks();  // first, or it would also return the folders that the next line hides
+    Tasks kept, cleared = unlistedTasks();  // first, as the folders that the next line hides have to be checked below
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     const QSet<CloudFileBasePtr> unlisted(cleared.begin(), cleared.end());
     const Tasks settled =

@@ -79,7 +79,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             << (psid.isEmpty() ? " i_psid is empty, m_h5currentDirId = " : " psid = ") << target
             << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
     };
-    const bool isTypeOfClients = businessType >= PersonalPds;  // uploads with these types would all fail
+    const bool isTypeOfClients = businessType >= PersonalPds;  // these numbers select an API; such uploads would fail
     const auto session = sessionOf(accId, cache());
     if (target.isEmpty() || paths.isEmpty() || isTypeOfClients || !session) {
         describe("| parameter is error");
@@ -198,7 +198,7 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
 // NoCode.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
-    bool isOfDisk = true;  // true if all problems are read errors (Damaged), for which pages have no message
+    bool isOfDisk = true;  // true if all problems are read errors (Damaged); pages get no message about these
     QVector<QString> kept;
     QVector<FilePtr> failed;
     same::FolderNames names;

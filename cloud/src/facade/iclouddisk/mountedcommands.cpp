@@ -66,8 +66,8 @@ bool mounted::stop(const QVector<int>& ids) {
     if (ids.size() > 1) noteBatches(all);
     takeOffQueues(idsOf(all));
     drive().book().stop(lsidsOf(named));
-    AsynOp::run([all = withAllBelow(named)] {  // with tasks that a scan has just added
-        // A worker may still be writing a partial file.
+    AsynOp::run([all = withAllBelow(named)] {  // again, as a scan may have just added tasks
+        // Waits for workers that are still writing partial files.
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
         // Deletes the partial files of the stopped tasks (`all`), unless an unfinished download uses them.
         removeForgottenPartialFiles(all + drive().book().listed(Direction::Down));

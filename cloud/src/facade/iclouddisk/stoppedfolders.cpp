@@ -32,7 +32,7 @@ Snapshot ofUpload(const QSharedPointer<CloudFolder>& folder) {
     return {finished, total > 0 && finished >= total ? STAGE_DONE : STAGE_PARTLY, true};
 }
 
-// Looks at each file's task, because the folder's count of finished files includes stopped ones.
+// Needed because the folder's own count of finished files includes stopped ones.
 bool hasArrived(const CloudFileBasePtr& task) {
     return task->nodeType == NodeFile && task->status == STATUS_DOWN_FINISH;
 }

@@ -1,6 +1,6 @@
 #pragma once
-// The uploads, or the downloads, that were requested or loaded after a login since their list was last empty. So unlike
-// other batches, this one can hold the transfers of many requests.
+// The uploads, or the downloads, that requests and logins have added since their list was last empty. So unlike other
+// batches, this one can hold the transfers of many requests.
 //
 // The list shows the progress of all these transfers, including finished ones. An upload that is requested again is
 // found here. If the user stops a transfer, it is taken out, except on the mounted drive. There may be thousands of

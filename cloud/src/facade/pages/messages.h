@@ -22,7 +22,7 @@ int sendMessage(int pageUser, int message);  // sends nothing and returns 1 if p
 void sendListingsChanged(int pageUser, int userId, int type, const QStringList& folders);
 void sendText(HostEvent event, const QJsonObject& json);
 
-// Pages of the classic façade know fewer errors than those of the disk façade, and have another name for one of them.
+// Pages of the classic façade know fewer errors than those of the disk façade, and have another name for TooManyFiles.
 enum class Dialect { Disk, Classic };
 int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt);  // returns 1 for unknown errors
 
@@ -39,8 +39,8 @@ void resetLists();
 
 // ---- requests ----
 
-// Returns whether a page's request is for another user than `userHere`. That happens while the user changes. Returns
-// false if no user with this id has ever logged in on this computer, because hosts may use numbers of their own.
+// Returns whether a page's request is for another user than `userHere`. That happens while another user logs in.
+// Returns false if no user with this id has ever logged in on this computer: hosts may use numbers of their own.
 bool isOfAnother(int userId, int userHere);
 
 // Calls ask(), which gets data from the service for a page. If the user has logged out meanwhile, this returns a

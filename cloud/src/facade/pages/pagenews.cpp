@@ -46,7 +46,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
     QMap<int, QStringList> folders;                         // whose listing has changed, by user
-    QMap<QPair<int, QString>, Clock::time_point> changing;  // when the last timer was started, by user and folder
+    QMap<QPair<int, QString>, Clock::time_point> changing;  // when listingWillChange() last set a timer for a folder
 
     void deliverCounts() { pages::sendMessage(pageUser, pages::CountsChanged); }
     void deliverListings() {
@@ -77,7 +77,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
         listingChanged(userId, folderSid);
     }
 
-    // Calls deliver() now, or when the pause is over. In that case one call covers all news of this kind until then.
+    // Calls deliver() now. If the last message is too recent, a timer does it later, once for all news of this kind.
     void tell(Pace State::*kind, void (State::*deliver)()) {
         QMutexLocker lock(&mutex);
         const auto wait = (this->*kind).ask();

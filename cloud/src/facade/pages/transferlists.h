@@ -40,8 +40,8 @@ void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
 }
 
 enum class Row { Made, None, Unknown };
-// Makes up to `count` rows (one if it is 0), beginning with the id at position `start`, which counts from 1. Removes
-// ids from `ids` for which makeRow() returns Unknown, and returns how many these were.
+// Calls makeRow() for one id after the other, until `count` rows are made (one if it is 0). The first id is at position
+// `start`, counted from 1. Removes the ids for which makeRow() returns Unknown, and returns their number.
 template <class Id, class MakeRow>
 int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {
     QSet<Id> unknown;

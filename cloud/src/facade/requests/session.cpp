@@ -24,7 +24,7 @@ Sessions::Held Sessions::holdThis(const std::shared_ptr<const Session>& session)
     if (!session) return {};
     const auto holder = m_holders.insert(m_holders.end(), {QThread::currentThreadId(), session});
     return {session.get(), [this, holder](const Session*) {
-                std::shared_ptr<const Session> last;  // so that no session is destroyed under the mutex
+                std::shared_ptr<const Session> last;  // destroyed after the mutex is released
                 {
                     std::lock_guard<std::mutex> lock(m_mutex);
                     last = std::move(holder->session);

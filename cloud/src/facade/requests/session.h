@@ -71,8 +71,7 @@ public:
         Held stay() const;      // holds the present session; null if there is none
         // Revokes all runs, lets no new ones begin, and waits until they have ended and no thread holds the session.
         // Returns false if that takes too long, or if isWanted() is false. While this waits, it calls calm() again and
-        // again, and once more when the time is up. calm() can empty the queues, for example: threads may put keys back
-        // when they let go of their tasks.
+        // again. For example, calm() can empty the queues, because threads may put keys back when they let go of tasks.
         bool awaitRest(const std::function<void()>& calm = {});
         void end();  // ends the session; to be called before its tasks are removed
         Held begin(const QString& account, int userId);
@@ -98,7 +97,7 @@ private:
     Held holdWhen(const std::function<bool()>& isFree);
     // The caller of these three holds `m_mutex`.
     bool isHeld() const;
-    const Holder* own() const;  // this thread's entry; null in a hook, for which no login or logout waits
+    const Holder* own() const;  // this thread's entry; null in a hook, as logins and logouts don't wait for hooks
     Held holdThis(const std::shared_ptr<const Session>& session);
 
     const std::function<Books()> m_books;

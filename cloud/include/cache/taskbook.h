@@ -257,7 +257,7 @@ public:
     // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned only when the
     // pause is over, except on the mounted drive.
     void askScan(const QString& folder);
-    // Begins a scan that was asked for by askScan(), or by this call (isAsked). Returns null if it wasn't, or if the
+    // Begins a scan that is due, or that the caller asks for now (isAsked). Returns null if there is none, or if the
     // folder is over, being scanned, paused (except on the mounted drive) or behind a shut gate (except PauseUploads).
     TaskScanPtr beginScan(const QString& folder, bool isAsked = false);
     TaskScanPtr scanOf(const QString& folder) const;     // the scan under way, or null

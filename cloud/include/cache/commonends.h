@@ -18,7 +18,7 @@ public:
 
     Ending end(DbBase& db, const TaskRunPtr& run, qint64 code, const EndAll& endAll) {
         End end{run, code, Ending::Over};
-        if (db.isHeldHere())  // this thread has locked the database: it mustn't wait for other threads
+        if (db.isHeldHere())  // don't wait for other threads: they may need the database, which this one has locked
             endAll({&end});
         else
             m_together.add(&end, endAll);

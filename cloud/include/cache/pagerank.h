@@ -12,8 +12,8 @@ namespace pages {
 constexpr int Ranks = 6, Hidden = -1;
 int rankOf(const CloudFileBase& child, bool isFolder);
 
-// Returns whether lists leave out the failed tasks in this folder. They do if the folder itself has failed, except for
-// an upload's folder that lies in another one.
+// Returns whether lists leave out the failed tasks in this folder, because the folder itself has failed. In an upload,
+// only top folders hide them.
 bool hidesFailed(const CloudFileBase& folder, bool isAtTop);
 
 // ---- at the top ----
@@ -26,7 +26,7 @@ struct Progress {
 };
 CLOUD_API Progress progressOf(const CloudFileBase& task);
 
-// Says in which of the user's lists a task stands, and what it adds to their buttons and sums.
+// Tells which of the user's lists show a task, and what it adds to the sums of a list (TaskBook::TopSums).
 struct Standing {
     int accountId = 0;
     bool isShown = false;  // in the list of unfinished uploads or downloads

@@ -36,22 +36,22 @@ private:
     QHash<QString, QString> m_places;
     QVector<Mount> m_mounts;
 };
-// Returns the asked paths, spelled as in onTheirWay, the paths of known transfers. Example: /link leads to /disk. If
-// onTheirWay has "/disk/trip" or "/disk/trip/a.jpg", the asked "/link/trip" becomes "/disk/trip". But two links to one
-// file count as two files.
+// Returns the asked paths. If a known transfer (onTheirWay) has another path to the same place, uses that path instead.
+// Example: /link leads to /disk. If onTheirWay has "/disk/trip" or "/disk/trip/a.jpg", the asked "/link/trip" becomes
+// "/disk/trip". But two links to one file count as two files.
 CLOUD_API QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay);
 
 // ---- Is this transfer requested already? ----
 // Returns whether the known task already transfers what is asked for. Finished and stopped tasks don't. With `names`,
 // two paths to one local folder count as the same, if they differ because of symbolic links.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNames* names = nullptr);
-// Returns whether the upload goes to the folder with the id psid at the service, and has this name there. If that is a
-// space's root folder, only uploads to the personal disk count, because other spaces' root folders have the same id.
+// Returns whether the upload has this name and goes to the service's folder with the id psid. The root folders of
+// several spaces have the same id. For such an id, the result is true only if the upload goes to the personal disk.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
-// Returns false if a new request has to transfer this file again:
-//  - an upload, if its local file has changed and still lies in the same folder;
-//  - a download, if its local file is gone, or another folder with another file has the path now (isOfOtherFolder()).
-//    It isn't downloaded again if the user has changed it.
+// Returns false if this file has to be transferred again when the user requests it again:
+//  - an upload, if the local file has changed and still lies in the same folder;
+//  - a download, if the local file is gone, or if its path now leads to another file in another folder
+//    (isOfOtherFolder()). If the user has only edited the file, the result is true.
 CLOUD_API bool needsNoTransfer(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----
@@ -73,8 +73,8 @@ CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, 
 // Times are only compared for equality, as the disk may have another clock.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
 // Returns whether the download may replace the local file at this path.
-//  - path: the local file's path. Empty for an old file that has the partial file's name: the download was replacing
-//    it when the process was killed.
+//  - path: the local file's path. Empty if a kill has interrupted the replacement, so that the old file has the name of
+//    the partial file now.
 //  - isWanted: the path has the wanted name, without an added number.
 //  - now: the local file's present stamp.
 //  - downloads: all downloads of the same file at the service.
@@ -93,9 +93,9 @@ CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now, const st
 CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const std::function<bool()>& isStopped = {});
 
 // ---- Is this local folder still the requested one? ----
-// Another folder may have the same path now, such as that of the next memory card. So tasks note when their folder was
-// created: an upload's folder task for itself, and each file for the folder in which it lies. Rows of older versions
-// lack that time, and some disks don't tell it. Then the folder counts as the same.
+// Another folder may have the same path now, for example on another memory card. So tasks store when their folder was
+// created. For a file, this is the folder in which it lies. If the time is unknown, as in rows of older versions and on
+// some disks, the folder counts as the same.
 CLOUD_API void noteFolder(CloudFileBase& task);  // stores when that folder was created; a file needs noteStamp() first
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);

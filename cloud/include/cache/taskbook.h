@@ -3,13 +3,13 @@
 // docs/tasks.md tells which event brings a task from one state to the next.
 //
 // During a step, the thread holds the book's mutex, so that nobody sees half of a change. A command for thousands of
-// tasks releases it in between. If a task is added to one of its folders meanwhile, the command applies to it, too.
+// tasks releases it in between. Tasks that are added to the command's folders meanwhile get the command, too.
 //
 // While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. When the
 // mutex is free again, the same thread passes on which rows to write and which keys to queue.
 //
-// A step queues the tasks that it makes ready. Where the caller has to do that, the function's comment says so. Tasks
-// become ready at different times:
+// A step queues the tasks that it makes ready, unless the function's comment leaves that to the caller. Tasks become
+// ready at different times:
 //  - an upload in a folder: when the service has that folder;
 //  - an upload's top folder: when its scan has ended, on the mounted drive as soon as it waits;
 //  - every other task: as soon as it waits.
@@ -123,8 +123,8 @@ public:
     Keys page(const QString& folder, int start, int count, int& total);
     // Returns a page of the finished tasks below a top folder, the newest first.
     Keys finishedPage(const QString& root, int start, int count, int& total) const;
-    // These serve the lists that the user sees. The lists show the tasks at the top, on the mounted drive all files and
-    // the failed folders.
+    // The next three functions are for the lists that the user sees. These lists show the tasks at the top, on the
+    // mounted drive all files and the failed folders.
     //  - topSums() and topPage(): the unfinished tasks of one direction, ordered by id. On the mounted drive, a few
     //    running files come first.
     //  - endedPage(): finished files, and folders in which something has ended. Newest first, without the safe box.
@@ -142,15 +142,15 @@ public:
     // also writes its row, and then passes its key to queueWhenReady(). Returns false if
     //  - the task's folder is stopped,
     //  - an era is given, and it is over or the task's folder isn't in the book,
-    //  - or an unfinished task already transfers the same (onItsWay()). Uploads in a folder or without an era aren't
-    //    checked for this.
+    //  - or an unfinished task already transfers the same (onItsWay()). This isn't checked for uploads in a folder or
+    //    without an era.
     bool add(const CloudFileBasePtr& task, Era era = {});
     QVector<bool> add(const Tasks& tasks, Era era);  // all in one step: pass a long list in parts (inParts())
     // Returns the unfinished task that transfers the same to the same place, or null. An upload whose bytes are all
     // sent doesn't count: its file may have changed since.
     CloudFileBasePtr onItsWay(const CloudFileBase& asked) const;
-    // Returns onItsWay() for a file. If that task is a download, its worker will ask the service once more whether the
-    // file there has changed.
+    // Like onItsWay(), but for a file. If it finds a download, the download's worker will ask the service once more
+    // whether the file has changed.
     CloudFileBasePtr askAgain(const CloudFileBase& file);
     // Call this if the user has requested these tasks again, or if their files have changed.
     //  - A finished or stopped file waits again. If it had been uploaded, it is sent only if it has changed.
@@ -187,8 +187,8 @@ public:
     // paused, too.
     void clickAll(Direction direction, bool isPause);
     // Call this if a scan or a request has found the task's file or folder again. A failed task then waits again,
-    // unless it has a run, is being stopped, or lies below a folder that couldn't be made or is paused (except on the
-    // mounted drive). Downloads are queued here, uploads by the caller.
+    // unless it has a run, is being stopped, or can't go on because of a folder above. Downloads are queued here,
+    // uploads by the caller.
     void foundAgain(const QString& lsid);
 
     // ---- single facts about a task ----
@@ -241,9 +241,9 @@ public:
     Keys parkedBelow(const QString& folder) const;  // the uploads directly in this folder
     void queueParked(const QString& folder);        // queues the uploads that needn't wait any longer
     bool hasParked() const;
-    // A loop calls this every second while there are parked uploads, as a host may have changed a record. Queues the
-    // uploads that needn't wait any longer. Returns the uploads whose folder has no task any more, or one that ended
-    // before the folder was made. They are grouped by folder, and the caller has to repair these folders.
+    // A loop calls this every second while there are parked uploads. Queues those that needn't wait any longer, for
+    // example because a host has written the folder's id into its record. Returns those whose folder isn't being
+    // made, because it has no task or the task is over. They are grouped by folder: the caller repairs these folders.
     QVector<Keys> lookAfterParked();
 
     // Returns whether a scan may still look into the task's folder. Then keep the task even if it is stopped: without
@@ -257,7 +257,7 @@ public:
     // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned only when the
     // pause is over, except on the mounted drive.
     void askScan(const QString& folder);
-    // Begins a scan that somebody has asked for; isAsked: the caller asks now. Returns null if nobody has, or if the
+    // Begins a scan that is due, or that the caller asks for now (isAsked). Returns null if there is none, or if the
     // folder is over, being scanned, paused (except on the mounted drive) or behind a shut gate (except PauseUploads).
     TaskScanPtr beginScan(const QString& folder, bool isAsked = false);
     TaskScanPtr scanOf(const QString& folder) const;     // the scan under way, or null
@@ -269,23 +269,23 @@ public:
     void endScan(const TaskScanPtr& scan, qint64 code);
 
     // ---- queueing tasks ----
-    // Queues these tasks as soon as they are ready (see the top of this file). The caller has completed their records
-    // and written their rows.
+    // Queues these tasks as soon as they are ready (see the top of this file). Complete their records and write their
+    // rows before this call.
     void queueWhenReady(const Keys& keys);
     // Call this if you put the keys on a queue yourself. Then open() queues these tasks again after a gate was shut.
     void noteQueued(const Keys& keys);
 
     // ---- gates and eras ----
     void shut(Gate gate);
-    // Queues the waiting tasks again, unless StopUploads, StopDownloads or Loading still keeps them back. Leaves out a
-    // task from load() until it, or something in the same top folder, has been queued, for example by goOn().
+    // Queues the waiting tasks again, unless StopUploads, StopDownloads or Loading still keeps them back. Leaves out
+    // tasks that haven't been queued since load(), unless something else in the same top folder has been.
     void open(Gate gate);
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
     Tasks closeEra(Direction direction);  // begins a new era; returns what listed() returned at that moment
-    // Waits until all runs and scans of this direction have ended. Returns false if time is up. Doesn't wait for
-    // threads that may be waiting for this one: those that have called this function, too, and after a moment those
-    // that are in a hook.
+    // Waits until all runs and scans of this direction have ended. Returns false if time is up. To avoid a deadlock,
+    // ignores those of threads that are in this function themselves. After 50 milliseconds, also ignores those of
+    // threads that are in a hook.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
     // Waits until this task has no run. Returns false if time is up.
     bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;

@@ -27,7 +27,7 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
 // smaller if the one before has taken long.
 template <class List, class Step>
 void inParts(const List& all, Step step) {
-    constexpr qint64 Smallest = 100, Largest = 1000, Moment = 20'000'000;  // Moment: nanoseconds for a part
+    constexpr qint64 Smallest = 100, Largest = 1000, Moment = 20'000'000;  // a part should take 20 ms (Moment)
     QElapsedTimer clock;
     for (int first = 0, size = 250, next; first < all.size(); first += size, size = next) {
         clock.start();

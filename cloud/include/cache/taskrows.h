@@ -32,8 +32,8 @@ public:
     // Like now(), but writes what note() has stored for these tasks. Calls from several threads share transactions. If
     // the caller has a transaction open and it fails, the caller has to write the rows again.
     void nowNoted(const QVector<CloudFileBasePtr>& tasks);
-    // The two halves of later(). The task book calls note() within a step: it only remembers what to write. After the
-    // step, the book calls deliver(), which queues the writes.
+    // The two halves of later(). During a step, the task book calls note(), which only remembers what to write. After
+    // the step, it calls deliver(), which queues the writes.
     void note(const QVector<Due>& due);
     void deliver();
     // For facts that a restart can do without: they are written with the task's next write, or by the next flush().
@@ -50,8 +50,7 @@ public:
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // with the deferred writes; a row stays while its task has a run
     // Removes the rows before it returns. If the database refuses a part, this part and the rest are removed later, and
-    // the result is false. Pass areGone = false if the database has just refused other rows: then all of these are
-    // removed later.
+    // the result is false. Pass it to the next call as areGone: after a refusal, the next rows are removed later.
     bool removeNow(const QVector<int>& ids, bool areGone = true);
     bool flush();                                 // writes everything that is due; false: something couldn't be written
     bool isBehind() const { return m_isBehind; }  // the last flush() returned false
@@ -69,7 +68,7 @@ private:
     bool setRowId(const CloudFileBasePtr& task, int id, int writtenStatus);
 
     TaskStore& m_store;
-    QMutex m_mutex;  // the book locks it while it holds its own mutex: don't call the book while holding this one
+    QMutex m_mutex;  // lock order: first the book's mutex, then this one
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // each task's index in m_noted
     QHash<const CloudFileBase*, Due> m_withNext;

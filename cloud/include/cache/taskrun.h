@@ -39,8 +39,8 @@ inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
 }
 
-// Returns true if the host isn't told this result, because the task goes on: it was requested again, for example. A
-// failure is told even then, unless the file was just being saved.
+// Returns true if the host needn't be told this result, because the task goes on. For example, it was requested again.
+// Returns false for all failures except those for which isOfSaving() is true.
 inline bool goesOn(Ending ending, qint64 code) {
     return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
 }
@@ -72,8 +72,8 @@ public:
     void handOver();
     void adopt();
 
-    // Ends the run without a result: the task waits again, and the caller sees to it that it is queued. If the run was
-    // revoked, a pausing task is paused instead, and a waiting one is queued here.
+    // Ends the run without a result. The task waits again, and the caller has to get it queued. But if the run was
+    // revoked, this function does the rest: it queues a task that waits, and a pausing task becomes paused.
     void giveBack();
     // Ends the run like giveBack(), for an upload whose folder the service doesn't have yet. The upload is queued when
     // the folder exists. If the folder fails, the upload fails, too.

@@ -66,7 +66,7 @@ inline bool isPaused(int status) { return state(status) == State::Held || state(
 
 // Returns whether a file with this stage has been transferred. Its task isn't always finished:
 //  - On the mounted drive, a file that the user has cleared from the list is stopped, but may keep this stage.
-//  - An upload that is requested again has it until its run has checked whether the file has changed.
+//  - An upload that is requested again keeps this stage until its run has checked whether the file has changed.
 inline bool hasArrived(int stage) { return stage == STAGE_DONE || stage == STAGE_RAPID; }
 
 }  // namespace task

@@ -6,25 +6,22 @@
 //    requested by themselves.
 //  - Files, for the mounted drive (CloudMountCache): tasks form the same trees, but lists show each file, and a folder
 //    only if it has failed itself. A pause by the user only applies to files: folders are still made and scanned.
-//    A task's row names its parent folder, but not its top folder.
 //  - Flat, for the classic tree (TreeEntries): there are only files, each by itself. When a task changes, its row is
 //    written in the same call. Exceptions are the state "running" and facts that a worker learns.
 // With Files and Flat, a pause takes effect at once, and a file whose bytes are all sent is still running. So no task
-// gets the statuses 15, 16 and 17 (pausing and sent).
+// gets a status for "pausing" or "sent" (15 to 17).
 //
 // A subclass with the shape Files or Flat
 //  - adds tasks by addFlat(), many in one call: one by one, their rows take twenty times as long;
-//  - deletes the rows of a task's slices together with the task. They have the task's key;
+//  - deletes the rows of a task's slices together with the task's own row;
 //  - never uses an id twice, so its table needs AUTOINCREMENT;
 //  - starts every loaded task that is neither paused, failed nor over. Otherwise tasks that were running when the
 //    process ended would never go on;
-//  - stores the end of a transfer in one transaction of CloudDiskDb. In it, TaskRun::end() comes first, and then the
-//    facts that depend on its result, such as the time. In the reverse order, a stopped upload could get into the list
-//    of finished ones.
+//  - stores the end of a transfer in one transaction of CloudDiskDb: first TaskRun::end(), then what depends on its
+//    result, such as the end time. In the reverse order, a stopped upload could get into the list of finished ones.
 //
-// All task tables are in the file of CloudDiskDb and share its lock, transactions and deferred writes. Runs and
-// deferred writes use their store. So before a store is destroyed, shut its gates, wait for its runs and call
-// rows().flush().
+// All task tables are in the file of CloudDiskDb and share its lock, transactions and deferred writes. Before a store
+// is destroyed, shut its gates, wait for its runs and call rows().flush(): runs and deferred writes use the store.
 #include <QSet>
 
 #include "base/api.h"
@@ -42,8 +39,8 @@ public:
 
     int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
-    // Returns accountName(), whose login the task's requests use. Returns an empty text if the task belongs to another
-    // account: after a new login, old runs may go on for a while. A record without an account belongs to accountName().
+    // Returns the account whose login the task's requests use: accountName(), also if the task names no account. If it
+    // names another one, the result is empty. Such a task's run may go on for a while after the account has changed.
     QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown
@@ -99,10 +96,11 @@ protected:
     bool findUnwritten(int accountId, TaskBook::Tasks& tasks);
 
     // Adds the tasks' rows in one transaction, then the tasks to the book. A task that the book refuses loses its row.
-    // Returns the added tasks; the caller queues them. The row comes first, as addRow() may make the lsid from its id.
+    // Returns the added tasks; the caller queues them. The rows come first: on the classic tree, their ids become the
+    // tasks' keys.
     QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
 
-    // ---- the task table; the caller may have a transaction open ----
+    // ---- the task table; a call can be part of a larger transaction ----
     virtual int addRow(const CloudFileBasePtr& task) = 0;  // returns the new row's id, or -1
     virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // fields: see CloudDiskDb::Field
     using Values = QVector<QPair<int, QVariant>>;  // pairs of a CloudDiskDb::Field and its value

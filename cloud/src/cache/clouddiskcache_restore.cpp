@@ -140,8 +140,7 @@ void normalizeFinishedRootFoldersAfterInit() {
     }
 }
 
-// For the case that some rows couldn't be read. All unfinished top folders are scanned again, which finds their missing
-// files.
+// If some rows couldn't be read, all unfinished top folders are scanned again, to find the missing files.
 void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
     for (const CloudFileBasePtr& task : tasks)
         if (task->nodeType == NodeFolder && task->getplsid().isEmpty() && !task::isOver(task->status))

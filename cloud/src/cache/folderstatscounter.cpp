@@ -46,7 +46,7 @@ void FolderStatsCounter::aggregateAll() {
 // for example, if the files have no rows any more, only the folder's row tells the size.
 static void keepWhatItsRowKnew(const QSharedPointer<CloudFolder>& root, qint64 knownSize, qint64 knownDone) {
     const int total = root->totalChildCount;
-    const qint64 counted = root->fixedTotalSize > 0 ? 0 : root->size.loadAcquire();  // the files' sizes; 0: unknown
+    const qint64 counted = root->fixedTotalSize > 0 ? 0 : root->size.loadAcquire();  // sum of file sizes; 0: unknown
     if (counted <= 0 && root->fixedTotalSize <= 0) root->size = knownSize;
     if (FolderStatsCounter::isFinishedUploadRoot(root)) {
         if (!total) return;

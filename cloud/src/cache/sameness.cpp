@@ -13,8 +13,8 @@ namespace same {
 
 namespace {
 
-constexpr qint64 AskedTogether = 10 * 60;     // in seconds; later tries within this time count as the same request
-constexpr int StampSize = 4;                  // numbers in textOf(); localStamp may end with the folder's creation time
+constexpr qint64 AskedTogether = 10 * 60;     // in seconds; an older request won't create anything any more
+constexpr int StampSize = 4;                  // numbers in a stamp; a fifth one tells when the folder was created
 const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file to replace
 
 // Leaves out the volume's number, as it may change when the system restarts.
@@ -27,7 +27,7 @@ QString folderOf(const CloudFileBase& task) {
     return task.nodeType == NodeFolder ? path : path.left(path.lastIndexOf('/') + 1);
 }
 
-// Returns when the task's folder was created, or for a file the folder in which it lies. Empty if nobody knows.
+// Returns the folder's creation time that noteFolder() has stored in the task, or an empty text.
 QString notedCreation(const CloudFileBase& task) {
     const QString stamp = task.getlocalStamp();
     return task.nodeType == NodeFolder ? stamp : stamp.section(' ', StampSize, StampSize);
@@ -147,8 +147,8 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNa
 }
 
 bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {
-    // Folders that the service has created itself, such as the roots, have ids that begin like this. Pages also write
-    // "", "/" or "0" for a root.
+    // Ids that begin with 00019700101 belong to folders that the service has created itself, such as the roots. Pages
+    // also write "", "/" or "0" for a root.
     const bool isTop = psid.size() <= 1 || psid.startsWith("00019700101");
     return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }
@@ -179,7 +179,7 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
                (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
     // If the path has an added number, as in "a(1).txt", only a certain match proves that this task has downloaded the
-    // file. A likely match can be the user's old "a.txt", which they have renamed to keep it.
+    // file. A likely match can be an older "a.txt" that the user has renamed to "a(1).txt" to keep it.
     const Fit fit = fitOf(download, now);
     return fit == Fit::Certain || (fit == Fit::Likely && (isWanted || path.isEmpty())) ||
            std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);

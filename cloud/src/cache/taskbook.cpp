@@ -119,7 +119,7 @@ TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
 TaskBook::Tasks TaskBook::children(const QString& folder) const {
     std::lock_guard lock(m_core->mutex);
     Tasks found;
-    // Looks in `families`, because the folder itself may not be in the book yet: tasks can be added before it.
+    // `families` has the contents of each folder, even if the folder's own task will be added to the book later.
     const Family* family = m_core->families.value(folder);
     for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
     return found;
@@ -182,8 +182,8 @@ void TaskBook::setRowId(const QString& lsid, int id) {
     Entry* e = step.core.find(lsid);
     if (!e) return;
     step.core.setId(*e, id);
-    // A download can't begin before it has a row. So a file at the top is queued again now; in a folder the scan does
-    // that. On the mounted drive every task is queued again, because the queues there contain the ids of rows.
+    // A download can't begin before it has a row. So a file at the top is queued now, and the scan queues those in
+    // folders. On the mounted drive every task is queued now, because the queues there contain the ids of rows.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
     if ((isFileAtTop || step.core.hidesFolders()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
         step.queueWhenReady(*e);
@@ -209,8 +209,8 @@ std::shared_ptr<void> TaskBook::clear() {
     // First let long commands end. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });
     m_core->waitingClears--;
-    // Some folders' rows may be written only when the book no longer knows these folders. rowStatus() can't tell their
-    // status then, so the records get it now.
+    // A folder's row may be written after the book has forgotten the folder. rowStatus() can't tell the status then, so
+    // the record gets it now.
     for (const auto& [lsid, e] : m_core->entries)
         if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
@@ -219,7 +219,7 @@ std::shared_ptr<void> TaskBook::clear() {
 }
 
 void TaskBook::load(const Tasks& tasks) {
-    if (!m_core->hasFolders()) {  // tasks of the classic tree are independent, so they may come in parts
+    if (!m_core->hasFolders()) {  // classic tree: its tasks don't depend on each other, so they can be loaded in parts
         Step step(*this);
         return step.load(tasks);
     }
@@ -266,7 +266,7 @@ void TaskBook::hasLoggedIn(int accountId) {
     for (TaskRun* run : qAsConst(step.core.runs)) run->m_hasNewLogin |= isMeant(run->task());
     for (const TaskScanPtr& scan : qAsConst(step.core.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
     Keys failed;
-    // This includes pausing tasks, whose workers haven't let go yet.
+    // isPaused() is also true for tasks that are still pausing because no login was valid.
     for (const auto& [lsid, e] : step.core.entries)
         if (task::isPaused(e->record->status) && task::isOfLogin(e->record->error) && isMeant(e->record))
             failed << lsid;
@@ -376,7 +376,7 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
         step.due(*e, {CloudDiskDb::sid}, true);
     }
     step.changed(*e);
-    step.queueParked(lsid);  // first, because this also gives the parked uploads the folder's id
+    step.queueParked(lsid);  // queueBelow() would queue these uploads without the folder's id
     step.queueBelow(*e);
 }
 
@@ -592,7 +592,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
         if (step.core.waits(*e)) step.queueWhenReady(*e);
         return;
     }
-    // If the user has paused the folder meanwhile, it goes on when they start it, and not after a login.
+    // If the user has paused the folder meanwhile, drop the login error, or the next login would start the folder.
     const bool waitsForLogin = task::isOfLogin(code) && !scan->m_hasNewLogin;
     if (task::isOfLogin(code) && (!waitsForLogin || e->isPausedFolder)) code = task::ScanBrokenOff;
     // If another scan was asked for meanwhile, this result doesn't count: the folder is queued for the next scan.
@@ -692,8 +692,8 @@ static constexpr std::chrono::milliseconds LongestHook{50};
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock lock(m_core->mutex);
-    // If two threads that have runs both wait here, neither waits for the other. Otherwise both would wait until the
-    // time is up.
+    // If two threads that have runs call this function, neither waits for the other's run. Otherwise both would wait
+    // until the time is up.
     QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
     waiting[self]++;

@@ -1,4 +1,4 @@
-// The functions of the task book for lists and limits. The book keeps sums, so that nobody walks through all tasks.
+// The functions of the task book for lists and limits.
 #include <algorithm>
 
 #include "base/mapped.h"
@@ -26,7 +26,8 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
 bool TaskBook::hasUnfinished(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
     const auto& tops = m_core->tops[int(direction)];
-    return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });  // from the newest on
+    // Begins with the newest task, as it is the most likely to be unfinished.
+    return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });
 }
 
 int TaskBook::openDownloads() const {
@@ -58,8 +59,8 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) c
 
 namespace {
 
-// Tells which tasks of one rank a folder's list shows. Their Counted::place is `first` if they have no error, else
-// `last`. If the list hides failed tasks, `last` is the same as `first`.
+// Each rank has two places (Counted::place): the first for tasks without an error, the last for tasks with an error.
+// These are the places that a folder's list shows. If it hides failed tasks, `last` is the same as `first`.
 struct Shown {
     int first, last;
     int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }
@@ -105,7 +106,7 @@ TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& 
     return mapped<Keys>(found, &Entry::lsid);
 }
 
-// Returns a page of the list. To find its beginning, steps through the list from the nearer end.
+// Returns a page of the list. Steps to its beginning from the nearer end of the list.
 template <class Set>
 static QVector<typename Set::value_type> cut(const Set& all, int start, int count, int& total) {
     total = int(all.size());

@@ -17,8 +17,8 @@ constexpr int TasksInAWrite = 250;  // other threads may use the database betwee
 
 // Sorts the fields into the order in which their values are read from the record. Another thread may change the record
 // meanwhile. What that thread changes last has to be read first, or the row could get values that don't fit together:
-//  - transferUrl is read before the state. Otherwise a finished upload could still be "waiting" in its row, but without
-//    the address, and would be sent once more. If the address is empty, the state is always written, too.
+//  - transferUrl, an upload's address, is read before the state. Otherwise a finished upload's row could say "waiting",
+//    but without the address, and the file would be sent again. If the address is empty, the state is always written.
 //  - sid is read after the stage. Otherwise the row could say that the service has the file, but not its id.
 //  - A download's localPath and localStamp are read after its status. Otherwise the row could say "finished", but with
 //    the partial file's path or an older file's stamp.
@@ -112,8 +112,8 @@ bool TaskRows::setRowId(const CloudFileBasePtr& task, int id, int writtenStatus)
                               << ", name = " << task->getname() << ", status = " << task->status
                               << ", status2 = " << task->status2;
     task->id = id;
-    // If the task's state has changed while its row was being added, write the state once more: some tables find a row
-    // only by its id, which the task didn't have yet.
+    // If the task's state has changed while its row was being added, write the state once more. On the mounted drive,
+    // rows are found by their id, so the change couldn't be stored before the task had one.
     if (m_store.book().rowStatus(*task) != writtenStatus)
         later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error}}});
     m_store.forgetDeleted(id);
@@ -192,8 +192,8 @@ void TaskRows::forget(const Write& write) {
     m_begun.removeOne(&write);
 }
 
-// Takes the noted fields of these tasks. Adds those that a deferred write has taken before, as it may have failed, for
-// example on a full disk. Otherwise a row could say that its file has arrived, but not where.
+// Takes the noted fields of these tasks. A deferred write may have taken other fields before and failed to store them,
+// for example on a full disk. So these are added. Otherwise a row could say that its file has arrived, but not where.
 QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& tasks) {
     QMutexLocker lock(&m_mutex);
     QHash<const CloudFileBase*, QVector<int>> begun;
@@ -303,8 +303,8 @@ QVector<CloudFileBasePtr> TaskRows::addForGood(const QVector<CloudFileBasePtr>& 
 void TaskRows::removeLater(const QVector<QString>& all) {
     for (int first = 0; first < all.size(); first += TasksInAWrite)
         CloudDiskDb::instance()->addTask([this, lsids = all.mid(first, TasksInAWrite)] {
-            // A worker that doesn't know of the stop yet may be creating a partial file. Only the row tells whose file
-            // that is, so it stays until the run ends.
+            // A worker that doesn't know of the stop yet may be creating a partial file. Only the task's row tells
+            // whose file that is, so the row stays until the run ends.
             QVector<QString> busy;
             for (const QString& lsid : lsids) {
                 if (m_store.book().hasRun(lsid))

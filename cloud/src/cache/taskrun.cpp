@@ -22,8 +22,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
     TaskBook::Entry* e = core.find(key);
     if (!e) return nullptr;
-    // On the mounted drive, a host may begin the transfer of a file that isn't on a queue, and may have written
-    // "running" into its record. If a gate is shut, the file waits, and noteWanted() makes open() queue it later.
+    // On the mounted drive, a host may begin a file's transfer itself, without a queue, and write "running" into the
+    // record. If a gate is shut, the file waits instead, and noteWanted() makes open() queue it later.
     const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
     if (core.hidesFolders() && !e->isMade && isStarted) {
@@ -178,8 +178,8 @@ template <class Step, class Entry>
 bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
     if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;
     if (!task::isOfLogin(code)) return false;
-    // A file that was sent before its folder was paused keeps its run. If no login is valid when it is reported to the
-    // service, it is paused like the folder. If the folder itself waits for a login, so does the file.
+    // If a folder is paused, files whose bytes are all sent keep their runs, so that they are still reported to the
+    // service. If such a report fails for lack of a login, the file doesn't fail, but is paused like its folder.
     const Entry* const above = step.core.blocker(e);
     return m_hasNewLogin || (above && step.core.isPausedWhole(*above));
 }

@@ -40,8 +40,8 @@ QString TaskStore::accountOf(const CloudFileBase& task) const {
     const int owner = task.accountId;
     const auto [here, name] = m_account.get();
     if (owner == -1 || owner == here) return name;
-    // A download's accountId comes from a page. MailAccount may not know this number, as hosts can use their own, and
-    // some logins tell none. Then the download belongs to the present account.
+    // A download's accountId comes from a page. MailAccount may not know it, because a host can use numbers of its own,
+    // and not every login tells the account's number. Then the download belongs to the present account.
     const QString known = MailAccount::find(owner).account;
     const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
     return isOurs ? name : QString();
@@ -69,7 +69,7 @@ void TaskStore::removeAll(const TaskBook::Keys& lsids) {
     bool areGone = true;
     inParts(lsids, [&](const QVector<QString>& part) {
         QVector<int> idle;
-        QVector<QString> known, others;  // others have a run, or no row yet: their rows are removed later
+        QVector<QString> known, others;  // others: a run still needs the row, or it may be written later
         for (const QString& lsid : part) {
             if (lsid.isEmpty()) continue;
             const CloudFileBasePtr task = at(lsid);
@@ -101,9 +101,9 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
         }
     }
     const QVector<Ending> endings = endAll(runs, code);
-    // A download that was requested again goes on, although a file has arrived. Its row needs what withNextWrite() has
-    // kept about this file. Otherwise the download couldn't replace the file after a kill, and would save a second one
-    // beside it.
+    // If a download was requested again, it goes on, although a file has arrived. So store this file's path and stamp,
+    // which withNextWrite() has kept. Without them, after a kill, the download couldn't replace the file and would save
+    // a second one beside it.
     for (int i = 0; i < runs.size(); i++)
         if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});
     return endings;

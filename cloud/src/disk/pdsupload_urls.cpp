@@ -391,8 +391,8 @@ qint64 PdsUpload::missMovedFolder() {
     return task::ParentNotRepaired;
 }
 
-// Has the file's vanished folder created again, unless the user has chosen this folder as the upload's target. Then the
-// task keeps the folder's id, so that a later start works if the user has restored the folder.
+// Creates the file's vanished folder again, unless the user has chosen this folder as the upload's target. Then the task
+// keeps the folder's id, so that a later start works if the user has restored the folder.
 qint64 PdsUpload::recreateFolder() {
     if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by the classic API
         queueFolderAbove(store(), m_file);
@@ -438,8 +438,8 @@ void PdsUpload::keepUpload() {
     rows.now({row});
     if (transaction.commit()) return;
     // The transaction was rolled back, for example because the local disk is full. If parts of an older upload are
-    // still stored, the next run would continue with them, and bytes would be missing. Without an address, it begins a
-    // new upload.
+    // still stored, the next run would continue with them, and bytes would be missing. If the address is cleared, the
+    // next run begins a new upload.
     QVector<SliceUploadInfo> older;
     if (m_isSliced) database.fetchSliceUploadInfo(m_lsid, older);
     if (!older.isEmpty()) known->settransferUrl({});

@@ -40,7 +40,6 @@ public:
             if (index >= 0) take(m_tasks[index].staticCast<CloudFile>(), *copy.staticCast<CloudFile>());
         }
     }
-    // Adds the tasks whose copies are in `found` to succeeded, and all others to failed.
     void sort(const Files& found, Files& succeeded, Files& failed) const {
         for (int i = 0; i < m_tasks.size(); ++i) {
             Files& list = all[i] && found.contains(all[i]) ? succeeded : failed;

@@ -391,8 +391,8 @@ qint64 PdsUpload::missMovedFolder() {
     return task::ParentNotRepaired;
 }
 
-// Creates the file's vanished folder again, unless the user has chosen this folder as the upload's target. Then the task
-// keeps the folder's id, so that a later start works if the user has restored the folder.
+// Creates the file's vanished folder again, unless the user has chosen this folder as the upload's target. Then the
+// task keeps the folder's id, so that a later start works if the user has restored it.
 qint64 PdsUpload::recreateFolder() {
     if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by the classic API
         queueFolderAbove(store(), m_file);

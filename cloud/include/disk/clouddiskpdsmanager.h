@@ -35,8 +35,8 @@ public:
     bool getNetworkOptStatus() { return m_networkOptStatus; }
     void setLatestSboxSession(QString sessionId);
     QString getLatestSboxSession();
-    // A page sends the safe box's session with its requests. If the user has opened the safe box again, the new session
-    // also serves older requests of the account. Returns true if the session is new.
+    // Stores the safe box's session that a page has sent with a request. The account's older tasks then use it, too.
+    // Returns false if nothing has changed.
     bool takeSboxSession(const QString& account, int businessType, const QString& sessionId);
     // Forgets the safe box's session, also in the tasks. Called at a logout, before the task book is emptied.
     void closeSafeBox();

@@ -39,8 +39,8 @@ public:
 
     // ---- the tree ----
     qint64 refreshDirInfo(int id);
-    qint64 refreshWhole(int id);  // the same, but MorePages if the list was incomplete
-    void replaceID(int& id);      // the id of an account or of its transfer lists becomes that of its drive
+    qint64 refreshWhole(int id);  // like refreshDirInfo(), but returns MorePages if the list was incomplete
+    void replaceID(int& id);      // if id is an account or its transfer list, changes it to the account's drive
 
     // ---- what pages ask for ----
     qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);

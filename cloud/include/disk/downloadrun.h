@@ -56,7 +56,7 @@ private:
     qint64 tryAll();
     qint64 attempt();
 
-    // ---- the address, and what it leads to ----
+    // ---- the address ----
     qint64 findAddress();
     qint64 askForAddress(const char* problem);
     qint64 refreshAddress(QString& newUrl);

@@ -10,7 +10,7 @@ using NodeTest = std::function<bool(const CloudFileBase&)>;
 // Sets found to an entry that fits, if there is one. A code other than 0 means that the folder couldn't be searched.
 using FolderSearch = std::function<qint64(const NodeTest& fits, CloudFileBasePtr& found)>;
 
-// The search ends at entries that were last changed before `since`, in seconds since 1970. 0: it looks at all.
+// The search ends at entries that were last changed before `since` (in seconds since 1970; 0: searches all).
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
                     CloudFileBasePtr& found);
 

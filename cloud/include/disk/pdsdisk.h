@@ -77,8 +77,8 @@ protected:
 
     Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
                      const QString& sessionId = {});
-    // Returns whether a copy or move would end in the wrong space: the request names only the folder, and "/" is always
-    // the root of the client's own space. Callers can name the root of another family or group by its id.
+    // Returns whether a copy or move to another space (`target`) would end in the client's own space: a request names
+    // no space, and "/" is the top of the client's. Callers can use the id of a family or group instead of "/".
     static bool missesSpace(int client, int target, const QString& folder);
     qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
                  QString& response, bool xmlToJson, bool toBase64);

@@ -11,7 +11,8 @@
 
 class PdsUpload : public UploadRun {
 public:
-    using Params = QMap<QString, QString>;  // groupId and hashName of a shared space, else empty
+    // Facts about the upload's family or group, such as "hashName", its hash algorithm. Empty for other spaces.
+    using Params = QMap<QString, QString>;
 
     PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QSharedPointer<CloudNetPDSBase>& net,
               const Params& params);
@@ -27,7 +28,6 @@ protected:
     // Called when the upload's target folder has vanished at the service. Returns 0 if it exists again and the task's
     // psid names it.
     virtual qint64 recreateFolder();
-    // Limits how many parts are sent at a time.
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }
 
     bool hasSameContent() override;

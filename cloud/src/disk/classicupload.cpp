@@ -61,7 +61,7 @@ bool ClassicUpload::isWholeButOpen(const QSharedPointer<CloudNetUploadInfo>& sta
 }
 
 // The service has all bytes. It may still be assembling the file, or have finished it by now. A new upload would drop
-// that and send everything again. It is quicker to wait some seconds, and one more for each 100 MB.
+// this file and send everything again. It is quicker to wait some seconds, and one more for each 100 MB.
 qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     const qint64 longest = 3 + m_stamp.size / 100'000'000;  // seconds
     for (qint64 waited = 0, next = 1;; next *= 2) {
@@ -77,8 +77,8 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
 }
 
 // Checks that the finished file is still in its folder, because somebody may have deleted it. Lists the folder up to
-// three times, because a new file may appear there a moment later. Doesn't check a file whose upload this run has begun
-// within the last minute: there may be thousands, and each check lists the whole folder.
+// three times, because a new file may appear there a moment later. Uploads that this run began less than a minute ago
+// aren't checked: there may be thousands, and each check lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;

@@ -41,7 +41,7 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
         book(), nodes);
 }
 
-// Tells by a file's id on which page of its folder's list the file was last. It is nearly always found there again.
+// For each file id: the page of the folder's list where the file was last seen. It is nearly always found there again.
 // Without this, thousands of uploads that replace files in one folder would each list the whole folder.
 static Guarded<QHash<QString, int>>& lastPages() { return lasting<lastPages>(); }
 

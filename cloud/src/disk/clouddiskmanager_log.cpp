@@ -40,7 +40,6 @@ int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
     const int code = http.sendFileByHttpPut(
         url, {{"Content-Type", "application/zip"}, {"Content-Length", QString::number(param.size)}}, param.filePath,
         {});
-    // Don't confirm a log that hasn't arrived.
     if (code != 0 || http.getHttpResult().status / 100 != 2)
         return REFUSED(Refused) << " ret = " << code << ", status = " << http.getHttpResult().status
                                 << ", url = " << urlForLog(url);

@@ -141,8 +141,8 @@ qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, con
         paths.append({CloudDiskDb::serverFilePath, made.getserverFilePath()});
     keepFacts(cache(), folder, paths, RowWrite::AtOnce);
     cache().book().folderExists(folder->getlsid(), sid);
-    // If `folder` isn't the task book's own record, it still lacks the id. The book's record got the id from
-    // folderExists(), and loses it if the folder vanishes. So don't set it there again.
+    // folderExists() has set the id in the task book's record. Set it here only if `folder` is another object: if the
+    // folder has vanished since, the book's record must stay without an id.
     if (cache().at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

@@ -95,7 +95,8 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
     const QString account = store().accountOf(*task);
     QSharedPointer<CloudNetPDSBase> client;
-    // The types from GroupPds to SafeBoxPds are only for requests of pages. A task with such a type gets no client.
+    // The types from GroupPds to SafeBoxPds are only for requests of pages, so they get no client here. Tasks have
+    // lower types, such as GroupSpace.
     if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) {
         client = QSharedPointer<CloudPDSNet>::create(account);
         code = client->login();

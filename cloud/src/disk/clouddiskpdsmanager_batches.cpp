@@ -21,8 +21,8 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-// Copies of tasks' records, in the same order. Clients write into these, because the task store has to notice changes
-// of the real ones.
+// Copies of tasks' records, in the same order. Clients write the service's answers into these. The tasks' own records
+// are then changed through the task store.
 class Copies {
 public:
     explicit Copies(const Files& tasks) : m_tasks(tasks) {
@@ -40,7 +40,6 @@ public:
             if (index >= 0) take(m_tasks[index].staticCast<CloudFile>(), *copy.staticCast<CloudFile>());
         }
     }
-    // Adds the tasks whose copies are in `found` to succeeded, and all others to failed.
     void sort(const Files& found, Files& succeeded, Files& failed) const {
         for (int i = 0; i < m_tasks.size(); ++i) {
             Files& list = all[i] && found.contains(all[i]) ? succeeded : failed;
@@ -74,7 +73,7 @@ qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclea
     return code;
 }
 
-// Returns what the service has told about a new upload. The client has written that into `created`.
+// Returns what the service has told about a new upload.
 TaskFacts factsOf(const CloudFile& created, bool isWhole) {
     TaskFacts facts{{CloudDiskDb::sid, created.getsid()},
                     {CloudDiskDb::taskId, created.gettaskId()},
@@ -138,7 +137,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         same::noteStamp(*file, stamp);  // from before the hashing, so that a later change is noticed
         noteFolder(*CloudDiskCache::instance(), *file);
         // If the last attempt has failed, it may still have created the file. uploadCompleteFailed keeps a family album
-        // from getting a second one. The error is cleared, because the answer may bring a new one.
+        // from getting the file twice. The error is cleared, because the answer may bring another error.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }
@@ -154,7 +153,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const bool isWhole = copy.status2 == STAGE_RAPID;
         if (isWhole) noteVideoCapture(copy, task::Ok, true);
         file->setlocalStamp(copy.getlocalStamp());
-        file->setcontentHash(copy.getHASH());  // equal hashes: the upload replaces nothing (isRenewal())
+        file->setcontentHash(copy.getHASH());  // the same as HASH: this upload replaces nothing (isRenewal())
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, factsOf(copy, isWhole));
         if (const auto known = row.task.dynamicCast<CloudFile>()) {

@@ -34,7 +34,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
     // With a session, the service would look for the name in the safe box.
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});
-    // isRepaired: an existing folder with this name may be used. For a top folder, it may not belong to the upload.
+    // isRepaired: an existing folder with this name may be used. But not for a top folder: it could hold other files.
     const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();
     return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);
 }
@@ -105,15 +105,15 @@ qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder,
     } else {
         const auto client = getCloudNetEx(folder, code, space);
         if (!client) return code;
-        if (space != SafeBoxSpace) client->setSessionid({});  // else the safe box would be searched
+        if (space != SafeBoxSpace) client->setSessionid({});  // with a session, the safe box would be searched
         NameOwner owner;
         code = lookUpBy(client.staticCast<CloudPDSNet>())(folder->getpsid(), name, owner);
         isThere = code == task::Ok && owner.folderId == sid;
         if (isThere) return code;
         if (code == task::Ok) code = findInFolder(*client, space, folder->getpsid(), 0, isIt, found);
     }
-    // ParentMissing: the folder above is gone, so this one isn't in its place. Other refusals don't tell where it is.
-    // Then it counts as in place, and the caller's next request gets the same refusal.
+    // If the folder above is gone (ParentMissing), this one isn't in its place. After any other refusal it counts as in
+    // place: the caller's next request is refused, too, and tells why.
     const bool isRefused = code != task::ParentMissing && (task::isOfService(code) || task::isLasting(code));
     isThere = found || isRefused;
     return isRefused || code == task::ParentMissing ? qint64(task::Ok) : code;

@@ -125,9 +125,9 @@ qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& lo
     return turn.isMine() ? recreate(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
-// Creates the folder again, with the folders below it and the missing ones above it. A folder without the local
-// folder's name is the target that the user has chosen. It isn't created again and keeps its id, so that a later start
-// works if the user has restored it.
+// Creates the folder again, with the folders below it and the missing ones above it. If it isn't named like
+// the local folder, the user has chosen it as the upload's target. Then it isn't created again, but keeps its id: a
+// later start works if the user has restored it.
 qint64 CloudManager::recreate(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew) {
     const auto folder = tree().getCloudFolderById(id);
     const auto above = folder ? tree().getCloudFolderById(folder->pid) : nullptr;
@@ -147,7 +147,7 @@ qint64 CloudManager::recreate(int id, const QString& goneSid, const QString& loc
     for (const int child : code == task::Ok ? tree().childrenOf(id) : QVector<int>()) {
         const auto below = tree().getCloudFolderById(child);
         const QString local = below ? localFolder + '/' + below->getname() : QString();
-        // If there is no such local folder, the folder is only created again when a file is uploaded into it.
+        // A folder that doesn't exist on this computer is only created again when a file is uploaded into it.
         if (below && QFileInfo(local).isDir()) recreate(child, below->getsid(), local, era, true);
     }
     return code;
@@ -164,8 +164,8 @@ qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
 }
 
 qint64 CloudManager::uploadEx(int id) {
-    // The file may be paused or have failed. Then take its run here: if the task were queued, a worker could take it
-    // first. If the file was paused just now, first wait until its worker has let go of the run.
+    // If the file is paused or has failed, take its run here without queuing it, so that no worker gets the run first.
+    // If the file was paused just now, wait until its worker has let go of the run.
     const TaskBook& book = tree().entries().book();
     const QString key = TreeEntries::key(id);
     TaskRunPtr held;

@@ -148,9 +148,9 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     return net::Success;
 }
 
-// Removes from `gone` the folders that uploads in the task book need. These are created again when the upload goes on
-// or is requested again. Until then their psid is empty, by which folderThere() recognizes them. If the book has any
-// uploads, also removes folders without an id: they are being created just now.
+// Removes folders from `gone` that uploads need, so that they stay in the tree. They are created again when the upload
+// goes on or is requested again. Until then an empty psid tells folderThere() that they are gone at the service. While
+// there are uploads, folders without an id stay, too: they are being created just now.
 static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     QSet<int> targets;
     for (const CloudFileBasePtr& entry : book.all())

@@ -1,5 +1,5 @@
 #pragma once
-// Downloads a file for a task of the disk. Each of its two managers uses this, with its own DownloadOrigin.
+// Downloads a file for a task of the disk. CloudDiskManager and CloudDiskPDSManager use this, with different origins.
 #include <memory>
 
 #include "disk/downloadrun.h"

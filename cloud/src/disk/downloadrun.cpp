@@ -60,7 +60,7 @@ qint64 DownloadRun::go() {
 
 qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
-    // If the file was requested again, all its bytes may be here already. So even a small one isn't fetched as a whole.
+    // If the file was requested again, its bytes may be here already. So don't use quickFetch(), which fetches all.
     const bool isFirst = m_file->isAskedAgain == 0;
     for (int tries = 1, waits = 0; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;
@@ -104,7 +104,7 @@ qint64 DownloadRun::attempt() {
     return place == task::Ok ? receive() : place;
 }
 
-// ---- the address, and what it leads to ----
+// ---- the address ----
 
 bool DownloadRun::isSliced() const { return m_source.size >= defaultDownloadSliceSize && m_origin.allowsSlices(); }
 
@@ -126,7 +126,7 @@ qint64 DownloadRun::findAddress() {
 
 qint64 DownloadRun::askForAddress(const char* problem) {
     const Patience patience([this] { return isStopped(); });
-    m_hasAddress = false;  // if this stays false, tryAll() gives up: the request has had several tries
+    m_hasAddress = false;  // stays false if the request fails even after several tries: then tryAll() gives up
     qint64 code = m_origin.connect();
     if (code != task::Ok) return REFUSED(code) << " name = " << m_file->getname() << ", user login failure.";
     if (isStopped()) return task::StopRequested;
@@ -230,7 +230,7 @@ qint64 DownloadRun::receive() {
     return taskResult(placed);
 }
 
-// Always writes the row. TaskStore::modify() doesn't if the record has this value already.
+// Writes the row even if the record already has this value. TaskStore::modify() wouldn't.
 void DownloadRun::saveProgress(qint64 bytes) {
     keepFacts(store(), m_file, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
 }
@@ -240,7 +240,7 @@ void DownloadRun::reach(qint64 bytes) { store().book().setCurrentSize(m_lsid, qM
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
-    // A small file ends soon, and its end writes the row.
+    // The download of a small file ends soon, and writes the row then.
     store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);
     m_origin.begins(*m_file);
 }
@@ -254,7 +254,8 @@ bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetche
 
 // Downloads a small file by quickFetch(). Returns false if receiveStream() has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
-    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // for receiveStream(), which tells exact errors
+    // The last request is left to receiveStream(), which reports exact errors.
+    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();
     if (m_file->currentSize != 0 || isLastFetch) return false;
     beginTransfer(0);
     const auto goesOn = [this](qint64 received) {

@@ -32,8 +32,8 @@ QString nameOf(const CloudFolder& folder, const QString& path) {
     return folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower();
 }
 
-// Creates one folder under a name that was free a moment ago. If the name is taken now, this first looks whether an
-// earlier request has created this very folder: the answer may have got lost.
+// Creates one folder under a free name. If the name turns out to be taken, an earlier request may have created this
+// folder, and only the answer got lost. So this searches for the folder before it tries another name.
 class FolderCreation {
 public:
     // hasOwnPlace: hardly anybody else creates something in the folder above. So the name counts as free until the
@@ -216,8 +216,8 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     else
         store.rows().now({place});
     store.book().folderExists(folder->getlsid(), sid);  // queues what waits in the folder
-    // If `folder` isn't the task book's own record, it still lacks the id. The book's record got the id from
-    // folderExists(), and loses it if the folder vanishes. So don't set it there again.
+    // folderExists() has set the id in the task book's record. Set it here only if `folder` is another object: if the
+    // folder has vanished since, the book's record must stay without an id.
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);
     return task::Ok;
 }

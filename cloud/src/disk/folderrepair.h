@@ -13,8 +13,8 @@ class FolderRepair {
 public:
     using StopTest = std::function<bool()>;
 
-    // goneSid: the id that the service no longer knows. Returns 0 if the folder has a new id. ParentNotRepaired: it
-    // couldn't be created, or it has no upload task because it is the target of the whole upload.
+    // Creates the folder again, whose id `goneSid` the service no longer knows. Returns 0 if it has a new id.
+    // ParentNotRepaired: it couldn't be created, or has no upload task because it is the target of the whole upload.
     static qint64 recreate(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level = 0);
     // Creates the folder after the service has refused it because the folder above is missing. That one is created
     // first.

@@ -13,8 +13,8 @@ bool isRenewal(const CloudFile& upload, int space) { return upload.getcontentHas
 
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
     const auto isThis = [&](const QString& digest) { return digest.compare(there, Qt::CaseInsensitive) == 0; };
-    // While the upload isn't complete (it has a taskId), the service still has the older content, whose digest is
-    // contentHash. If that content is there later, somebody has restored it, so it isn't this task's.
+    // While the upload isn't complete (it has a taskId), the service still has the task's older content, whose
+    // digest is contentHash. If that content is there later, somebody has restored it, so it isn't the task's any more.
     const bool isFormer = !upload.gettaskId().isEmpty() && isThis(upload.getcontentHash());
     return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
 }

@@ -34,7 +34,7 @@ bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensiti
 // True if the service has refused the request. After any other failure, the service may have carried it out.
 bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
 
-// Ids of posts in groups, by upload: see findGroupPost().
+// For each upload to a group: the id of its post there (findGroupPost()).
 Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }
 
 }  // namespace
@@ -57,7 +57,7 @@ qint64 PdsUpload::resume() {
     if (m_isSliced) {
         if (m_parts.slices.isEmpty()) CloudDiskDb::instance()->fetchSliceUploadInfo(m_lsid, m_parts.slices);
         if (m_parts.slices.isEmpty()) return task::ParentMissing;
-    } else if (m_file->isTransferUrlFromBatchCreateItf()) {  // its address is new and unused
+    } else if (m_file->isTransferUrlFromBatchCreateItf()) {  // its address is still unused: don't fetch another
         m_file->setTransferUrlFromBatchCreateItf(false);
         return task::Ok;
     }
@@ -129,7 +129,7 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
         QVector<int> lacking;
         for (int index = 0; index < m_parts.slices.size(); ++index) {
             SliceUploadInfo& part = m_parts.slices[index];
-            if (part.state == SliceFinished) continue;  // the service has this part: it needs no address
+            if (part.state == SliceFinished) continue;
             if (allExpired) {
                 part.uploadUrl.clear();
                 part.cdnUploadUrl.clear();
@@ -256,9 +256,9 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // An older request without an answer may still create its file. If the local file changes while it is hashed
-        // now, keepAnnounced() notices that by this stamp, and this attempt ends. The next one first searches for the
-        // file of the older request (findFormer()).
+        // An older request may have created the file at the service, and only its answer got lost. If the local file
+        // changes while it is hashed, keepAnnounced() sees that by this stamp and ends the attempt. The next attempt
+        // first searches for the file at the service.
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;
@@ -371,7 +371,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     else
         request.fileId = ours;
     // m_former is the digest of the content that this upload replaces. If the file at the service has no content yet,
-    // this task's earlier upload may still complete it.
+    // the content that this task announced earlier may still arrive, so take its digest.
     m_former = there.isEmpty() ? announced : there;
     return task::Ok;
 }
@@ -391,10 +391,10 @@ qint64 PdsUpload::missMovedFolder() {
     return task::ParentNotRepaired;
 }
 
-// Has the file's vanished folder created again, unless the user has chosen this folder as the upload's target. Then the
-// task keeps the folder's id, so that a later start works if the user has restored the folder.
+// Creates the file's vanished folder again, unless the user has chosen this folder as the upload's target. Then the
+// task keeps the folder's id, so that a later start works if the user has restored it.
 qint64 PdsUpload::recreateFolder() {
-    if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by another API
+    if (isSharedSpace(m_space)) {  // the folder's own task makes it again, by the classic API
         queueFolderAbove(store(), m_file);
         return task::ParentNotRepaired;
     }
@@ -438,8 +438,8 @@ void PdsUpload::keepUpload() {
     rows.now({row});
     if (transaction.commit()) return;
     // The transaction was rolled back, for example because the local disk is full. If parts of an older upload are
-    // still stored, the next run would continue with them, and bytes would be missing. Without an address, it begins a
-    // new upload.
+    // still stored, the next run would continue with them, and bytes would be missing. If the address is cleared, the
+    // next run begins a new upload.
     QVector<SliceUploadInfo> older;
     if (m_isSliced) database.fetchSliceUploadInfo(m_lsid, older);
     if (!older.isEmpty()) known->settransferUrl({});

@@ -36,7 +36,7 @@ CLOUD_API Endpoint environmentEndpoint(Api api);
 CLOUD_API bool mayReceiveLogin(const QString& url, const QString& account);
 // Whether a login may be sent to an address that the service returned for a transfer, or that a GuestClient uses. These
 // servers change often, so any https address is allowed. An http address is only allowed if the settings or the current
-// account's routes have an http address of the same server, or in a test environment if loginHosts names the server.
+// account's routes have an http address of its server. In a test environment, loginHosts may name the server instead.
 CLOUD_API bool mayCarryLogin(const QString& url);
 
 }  // namespace net

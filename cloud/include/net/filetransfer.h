@@ -24,7 +24,7 @@ enum TransferCode : qint64 {
     FileNotFound = 9438,
 };
 
-// A result other than 0 ends the transfer and becomes its result. speed is in bytes per second.
+// If the function returns anything but 0, the transfer ends with this result. speed is in bytes per second.
 using TransferProgress = std::function<int(qint64 done, qint64 total, qint64 speed)>;
 using SliceWriter = std::function<void(char* data, qint64 length, qint64 first, qint64 last)>;
 

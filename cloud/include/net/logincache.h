@@ -14,8 +14,8 @@ public:
     using Record = AccountLogin::AccountData;
 
     bool find(const QString& loginName, Record& record) const;
-    // Keeps a login under its login name. Does nothing if the cache has a newer one, or the same one: reject() may have
-    // marked it as refused.
+    // Stores a login under its login name if it is newer than the stored one. Storing the same login again would remove
+    // the mark that reject() has set.
     void store(const Record& record);
     void remove(const QString& loginName);
 
@@ -28,6 +28,6 @@ public:
     static void notifyExpired(const Record& used);
 
 private:
-    mutable QMutex mutex;          // guards logins; locked before AccountManager's lock
+    mutable QMutex mutex;
     QMap<QString, Record> logins;  // refused logins have needLogin = 1
 };

@@ -56,7 +56,7 @@ protected:
     // login, such as hashing a file.
     qint64 checkLogin(const Request& type);
     // Whether the bytes of an upload can be sent: this needs a login, and the address and the task id that the service
-    // returned for the upload. Renews no login.
+    // returned for the upload. Never renews the login.
     bool maySendFile(const QString& url, const QString& taskId) const;
     // Sends the request with its headers and login, tries again if `type` allows it, and reads the answer.
     // Returns reply.code.

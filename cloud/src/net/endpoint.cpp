@@ -111,7 +111,7 @@ bool mayReceiveLogin(const QString& url, const QString& account) {
 
 bool mayCarryLogin(const QString& url) {
     const QUrl target(url);
-    // Without a host the address can't be checked. The HTTP client may read it differently and still find one.
+    // If QUrl finds no host, the HTTP client might still find one, and send the login to an unknown server.
     if (target.host().isEmpty()) return false;
     return target.scheme() == "https" || isOfService(target, {}, PlainRoutes::All);
 }

@@ -39,9 +39,9 @@ public:
     qint64 createVideoCaptureCatalog(QString& catalogId);
     qint64 uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse&);
 
-    // Find files of one category, such as pictures. Each function uses a different interface of the service. Each
-    // call appends one page to files. If finish is false, another page follows: it begins after endNumber, or for
-    // getIndividualContentByES at sortValues.
+    // Find files of one category, such as pictures, by three interfaces of the service. Each call appends one page to
+    // files. If finish is false, request the next page: with startNumber = endNumber + 1, or for
+    // getIndividualContentByES() with the new sortValues.
     qint64 getIndividualContent(const CloudFindContentRequest&, QVector<CloudFile2>& files, qint64& endNumber,
                                 bool& finish, bool forceRefresh);
     qint64 getIndividualContentFromIngested(const CloudFindContentRequest&, QVector<CloudFile2>& files,
@@ -51,15 +51,15 @@ public:
 
     bool isServiceOpen(qint64& userState);
 
-    // ---- web pages that open signed in (net/signin.h, cloudnet_signin.cpp) ----
+    // ---- opening web pages with the user signed in (net/signin.h, cloudnet_signin.cpp) ----
     qint64 getTempTicket(QString& passId, QString& ticket);  // the ticket works only once
     // Get a token that logs the user in at another service. sourceId names that service.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
     qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same at the test service
     qint64 rsaPublicKeyBywebLogin(QString nonce, QString& key);
-    // Get the address of a page that opens signed in. All but that of webLoginAIWebchatUrl end in "&redirectUrl=",
-    // where the caller adds the page to open.
+    // Get an address that signs the user in and opens a web page. It ends in "&redirectUrl=": the caller appends the
+    // page's address. Only the address from webLoginAIWebchatUrl() is complete.
     qint64 webLoginUrl(QString& address);
     qint64 webLoginUrlEx(QString& address);
     qint64 webLoginAIWebchatUrl(QString& address);

@@ -129,8 +129,8 @@ protected:
     // LocalFileMissing, LocalFileUnreadable or result::StopRequested.
     static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&, CloudNetUploadResponse&,
                                 qint64& size);
-    // Returns a function for Call::unless(): it ends the request if param.mayAsk() returns false. The three arguments
-    // must live until the request has ended.
+    // Returns a function for Call::unless() that calls param.mayAsk() before each try, and ends the request if this
+    // returns false. The three arguments must live until the request has ended.
     static std::function<bool()> stopOf(const CloudNetUploadRequestParam&, const CloudNetUploadResponse& offer,
                                         const Reply& last);
 
@@ -139,8 +139,8 @@ protected:
     // The account's name for request bodies. If the account wasn't logged in when this client was created, its name is
     // looked up now.
     QString ownerName();
-    // Writes the elements that describe the local file of an upload. NameWriter is the function that writes the file's
-    // name: XmlBody::name for a CDATA section, or XmlBody::text. The personal disk and the safe box differ in this.
+    // Writes the elements that describe the local file of an upload. NameWriter writes the file's name: it is
+    // XmlBody::name (a CDATA section) for the personal disk, and XmlBody::text for the safe box.
     using NameWriter = XmlBody& (XmlBody::*)(const char* tag, const QString& name);
     void describeFile(XmlBody&, NameWriter, const QString& path, qint64 size, const CloudNetUploadResponse&);
     // Asks for the address of an upload. Checks the login and the folder's id before it hashes the file, which takes
@@ -179,7 +179,7 @@ protected:
     static qint64 parserQryUploadTaskInfo(QString answer, QVector<CloudNetUploadInfo>& tasks, const bool&);
     static qint64 parserDownloadbyUrlResponse(QString answer, QString& url, QString& cdnUrl);
     static qint64 parserUploadFile(QString answer);  // the answer to an upload of a file's bytes
-    // These two only return whether the service reports success. The second one reads JSON.
+    // These two only return the answer's code, and leave the response unchanged. The second one reads JSON.
     static qint64 parserCompleteUploadRequest(QString answer, CloudNetUploadResponse&);
     static qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadResponse&);
 
@@ -190,7 +190,7 @@ protected:
                                   bool& isCompleted) const;
     qint64 parserGetDiskList(const QDomElement& list, FileList& nodes) const;
     // Read a folder or a file in a listing. Return null if its id or its parent's id is missing, or if a file's size is
-    // below 0. moved and tombstoned become true if the entry is marked so, else they stay unchanged.
+    // below 0. moved and tombstoned become true if the entry has this mark, else they stay unchanged.
     static FilePtr parserGetDiskCataLogInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     static FilePtr parserGetDiskContentInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     qint64 parserCreateDirResult(const QDomElement& root, QSharedPointer<CloudFolder>& folder) const;
@@ -210,8 +210,8 @@ protected:
     static qint64 parserQryUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
     static qint64 parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
 
-    // Clients that a host derives may set these addresses for getPersonalDisk. The second one is used, else the first,
-    // else the general address of the classic API.
+    // Other addresses for getPersonalDisk(), which clients that a host derives may set. If both are set, the second one
+    // is used.
     QString m_firstAlternative, m_secondAlternative;
 
 private:

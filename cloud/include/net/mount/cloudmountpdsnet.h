@@ -3,8 +3,8 @@
 // until somebody creates it, for example with createMountDisk().
 //
 // Requests for files go by the account's "mount" route, and fail if the client doesn't know it. getMountDisk(),
-// createMountDisk() and getContentHashAlgorithm() then ask the service for the route. They return NoRoute if there is
-// none.
+// createMountDisk() and getContentHashAlgorithm() ask the service for a missing route. If there is none, they return
+// NoRoute.
 #include "base/api.h"
 #include "base/records/spaces.h"
 #include "net/pds/pdsdrivenet.h"

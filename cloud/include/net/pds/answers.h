@@ -26,8 +26,8 @@ qint64 toInt64(const QJsonValue& value);                  // 0 if value holds no
 // Returns ContentRefused if the data says that the service doesn't hand out the file, else Success.
 qint64 readAudit(const QJsonObject& data);
 
-// Tells readCreated() what the service has created. For a file with content to send, the answer must have an upload id
-// and an address to send to, else readCreated() fails. For a folder it has neither.
+// What the service has created. If a file's content must still be sent, readCreated() fails for an answer without an
+// upload id or without an address. A folder needs neither.
 enum class NewNode { File, Folder };
 qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSResponse& response);
 qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response);

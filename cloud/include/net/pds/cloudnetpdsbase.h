@@ -48,8 +48,8 @@ public:
     void setSessionid(const QString& sessionId) { m_sessionId = sessionId; }  // for the safe box
     void setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
     QString getHashName() const { return m_hashName; }
-    // The hash algorithm for uploads to the personal disk, the safe box or the mounted drive. Uploads to families and
-    // groups choose theirs in CloudNetUploadRequestPDSParam::hashAlgorithm.
+    // The hash algorithm for uploads to the personal disk, the safe box or the mounted drive. For families and groups,
+    // the caller sets CloudNetUploadRequestPDSParam::hashAlgorithm.
     QCryptographicHash::Algorithm hashAlgorithm() const;
     static void deleteNetLoginAccount(const QString& account);
 
@@ -117,7 +117,7 @@ public:
                                       bool base64Body);
     static GuardedText m_strAppSessionId;
 
-    // ---- whole files and ranges (net/filetransfer.h) ----
+    // ---- transfer a file or a range of it (net/filetransfer.h) ----
     qint64 uploadEx(const QString& path, CloudNetUploadFilePDSRequest&, const net::TransferProgress&,
                     bool checkLocalFile);
     qint64 multipartUpload(const QString& path, CloudNetUploadFilePDSRequest&, SliceUploadInfo&,
@@ -139,7 +139,7 @@ public:
     // Waits for a permit to hash a file, as only a few are hashed at a time (net/uploadhashpermits.h). Returns 0, or
     // net::StopRequested if stop() returns true.
     // If bypassed isn't null, a file of up to 600 MiB never waits: if no permit is free, *bypassed becomes true and the
-    // result is 0. Then the caller may hash the file, but has no permit to release.
+    // result is 0. Then the caller may hash the file without a permit.
     static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop, bool* bypassed);
     static void releaseUploadHashPermit(const QString& filePath);  // no effect without a permit
 

@@ -2,8 +2,8 @@
 // The classic API's client for the safe box.
 //
 // Requests need a session. A page of the host sends the safe box's password to the service and gets a session, which
-// the host passes to setSafeBoxSession(). From then on, all safe box clients of the account send it, also existing
-// ones. If the service refuses the session, the user stays logged in.
+// the host passes to setSafeBoxSession(). From then on, all safe box clients of the account send this session, also
+// existing ones. If the service refuses the session, the user stays logged in.
 //
 // The classic API can't move, rename or delete anything in the safe box.
 #include "base/api.h"
@@ -13,13 +13,12 @@ class CLOUD_API CloudSafeBoxNet : public SpaceNet {
 public:
     explicit CloudSafeBoxNet(const QString& account);
 
-    // Stores the safe box's session. Returns 0, or 1 if the account isn't logged in. As long as no classic client has
-    // logged the account in, the result is also 1, although the session is stored. The library doesn't use time and
-    // number.
+    // Stores the safe box's session. Returns 0, or 1 if the account isn't logged in. If no classic client has logged
+    // it in yet, the session is stored, but the result is 1, too. The library doesn't use time and number.
     static int setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
-    // Encrypts the safe box's password for the service. Returns "PASSWORD::SECRET": the password is encrypted with the
-    // secret, and the secret with publicKey, or with the public key in the settings if publicKey is empty.
-    // Returns an empty text if the password can't be encrypted. With a bad public key, the text ends after "::".
+    // Encrypts the safe box's password for the service. Returns "PASSWORD::SECRET": the password is encrypted with a
+    // secret from the settings, and this secret with publicKey. If publicKey is empty, that of the settings is used.
+    // Returns an empty text if the password can't be encrypted. With a bad public key, nothing follows the "::".
     static QString encryptedPassword(const QString& password, int type, QString publicKey);
     // Asks the service whether it supports the account's SIM card. Returns 0 after an answer that reports success,
     // else an error code.

@@ -14,8 +14,7 @@ public:
     qint64 publishLocalDynamic(const QString& groupId, int assetsNum, int dynamicType, QString content,
                                QString dstCatalogId, QString& dynamicId);
 
-    // Both functions take paths of local files and folders. They also look at the files in these folders and their
-    // subfolders, but not at symbolic links there.
+    // Both functions look at local files, and at all files in local folders except symbolic links.
     static int countBatchFiles(const QVector<QString>& paths);
-    static int calcDynamicType(const QStringList& paths);
+    static int calcDynamicType(const QStringList& paths);  // Other if a file is neither a picture nor a video
 };

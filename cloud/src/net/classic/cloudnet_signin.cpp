@@ -72,7 +72,7 @@ qint64 CloudNet::queryTempTicketTest(const QString& sourceId, QString& token) {
     return send(SpecialTestToken, withRegion(call, getAccountName()));
 }
 
-// ---- pages that open signed in ----
+// ---- opening web pages with the user signed in ----
 
 qint64 CloudNet::rsaPublicKeyBywebLogin(QString nonce, QString& key) {
     return send(signin::PublicKey, signin::askForPublicKey(signin::Pages::Classic, nonce, key));

@@ -41,8 +41,8 @@ QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
     return body.text("newCatalogID", request.destPath).bytes();
 }
 
-// Counts the failed items, and returns 0 while the task runs. Afterwards returns `result` if no item has failed or the
-// service refused the whole task, else the reason of the last failed item.
+// Counts the failed items. Returns 0 while the task runs, and then the reason of the last failed item. If none has
+// failed, or the service has refused the whole task, returns `result`.
 qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& info) {
     constexpr qint64 WholeTaskRefused = 11;
     for (const QString& text : reasons) {
@@ -60,7 +60,7 @@ qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& inf
 
 }  // namespace
 
-// ---- tasks at the service ----
+// ---- background tasks of the service ----
 
 qint64 CloudNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     Call call(taskBody(ownerName(), request));

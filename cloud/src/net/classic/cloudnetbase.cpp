@@ -104,7 +104,8 @@ NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
 
 qint64 CloudNetBase::getPersonalDisk(const QString& body) {
     const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
-    // Without an alternative, use the general address of the classic API: the account's route refuses this request.
+    // If the host has set no other address, use the general one of the classic API: the account's route refuses this
+    // request.
     const net::Endpoint endpoint =
         alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint::parse(alternative);
     return send(PersonalDisk, Call(body.toUtf8()).to(endpoint).reading([&](const Reply& reply) -> qint64 {
@@ -190,7 +191,7 @@ void CloudNetBase::dealQstringList(QStringList& paths) {
 }
 
 void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
-    // If an id is several times in ids, each entry of failed removes only one of them. So count the entries.
+    // An id may be in ids several times. It is removed only as often as it is in failed.
     QHash<QString, int> left;
     for (const QString& id : qAsConst(failed)) ++left[id];
     const auto isFailed = [&](const QString& id) {

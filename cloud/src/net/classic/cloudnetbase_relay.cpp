@@ -34,8 +34,8 @@ void keepDiskSizes(const QJsonObject& answer) {
 
 }  // namespace
 
-// Pages always write the address of the production service. This function replaces it in a test environment, and for
-// groups also if this client uses another host or port.
+// Pages always write the address of the production service. This function replaces it in a test environment. For
+// groups, it also does so if this client's own address has another host or port.
 void CloudNetBase::redirect(net::PageRelay& page, const QString& url, bool asksForDiskSize) const {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const bool isGroupElsewhere =

@@ -216,8 +216,8 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
-    // Hosts may leave out the file's size, so it is read here. The library's own uploads, which set announceFunc, have
-    // read the size before. Reading it again could hide that the file has changed since.
+    // Hosts may leave out the file's size, so read it. But the library's own uploads, which set announceFunc, have set
+    // it: a size that is read now could hide that the file has changed since.
     if (!request.announceFunc) request.size = getFileSize(request.localPath);
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;
@@ -228,7 +228,7 @@ qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam
     return getUploadUrl(response, url, request.localPath, request.size, rest, MountedPds, {});
 }
 
-// ---- tasks at the service ----
+// ---- background tasks of the service ----
 
 qint64 CloudMountPDSNet::mountBatchTrash(const batchTrashData& data, QString& taskId) {
     return startTask(Trash, Call(data.body.toUtf8()), taskId);

@@ -154,7 +154,7 @@ void CloudNetPDSBase::getFileCreateTime(QString path, QDateTime& time) {
 
 void CloudNetPDSBase::DateTimeConvertsToUTC(QDateTime time, QString& text) { text = DateTimeToUtcString(time); }
 
-// ---- requests for all spaces ----
+// ---- functions for all spaces ----
 
 CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFolderInfo(const QJsonObject& item) {
     return pds::readFolder(item);

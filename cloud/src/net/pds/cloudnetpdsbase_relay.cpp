@@ -14,7 +14,7 @@ GuardedText CloudNetPDSBase::m_strAppSessionId;
 void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const {
     Headers headers = pds::baseHeaders(m_accountData.belongsPlatform);
     const QString client = headers["x-yun-client-info"];
-    headers.remove("Accept");  // add() below would replace the page's own "Accept" and "Connection"
+    headers.remove("Accept");  // page.add() would replace the page's own "Accept" and "Connection"
     headers.remove("Connection");
     if (page.addressHas("mount")) {
         headers.remove("x-yun-op-type");

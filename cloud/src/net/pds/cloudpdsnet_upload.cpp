@@ -13,7 +13,8 @@
 #include "uploadrequests.h"
 
 constexpr int GroupExpireSeconds = 86400;
-// What uploadBatchCreateFiles() returns if it can't send any file. From the service, 1000 means an invalid login.
+// No file can be sent. The service uses this code for an invalid login. Both have the same effect: the library goes on
+// with each file by itself.
 constexpr qint64 NothingToCreate = 1000;
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
@@ -263,7 +264,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
     Call call = inSafeBox(inBatch(callForMany(requests)), businessType == SafeBoxSpace);
-    if (isSharedSpace(businessType)) call.to(groupRoute());  // keeps all headers, unlike other requests to this route
+    if (isSharedSpace(businessType)) call.to(groupRoute());  // Request::shared() would leave out headers
     Reply reply;
     const qint64 code = send(BatchComplete, call, reply);
     if (code != net::Success) return code;

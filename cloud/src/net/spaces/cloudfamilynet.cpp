@@ -336,7 +336,7 @@ qint64 CloudFamilyNet::copyContents(const opCloudContentReq& request, opCloudCon
     return copy(CopyMusic, body, result);
 }
 
-// ---- tasks at the service, and storage ----
+// ---- background tasks of the service, storage ----
 
 qint64 CloudFamilyNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     QJsonObject body = accountBlock();

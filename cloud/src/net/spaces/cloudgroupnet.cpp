@@ -344,7 +344,7 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
     return result.doneCatalogList.isEmpty() && result.doneContentList.isEmpty() ? net::Failed : net::Success;
 }
 
-// ---- tasks at the service ----
+// ---- background tasks of the service ----
 
 qint64 CloudGroupNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
     QStringList catalogs = request.catalogList, contents = request.contentList;

@@ -37,8 +37,8 @@ const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
 
-// Reads into info how far a task at the service is. result receives the task's code, or the first exact reason if this
-// code only says that some files or folders failed. Returns false if the answer names no task.
+// Reads into info how far a background task of the service is. Returns false if the answer names no task. result
+// receives the task's code. If this only says that some entries failed, result receives the first exact reason instead.
 bool readTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result) {
     QStringList reasons;
     const bool isTold = classic::readBatchTask(answer, info, result, reasons);
@@ -87,7 +87,7 @@ QString CloudSafeBoxNet::encryptedPassword(const QString& password, int, QString
 
 NetClient::Headers CloudSafeBoxNet::standardHeaders(const Request& type) {
     Headers headers = SpaceNet::standardHeaders(type);
-    if (qstrcmp(type.path, SafeBoxPath) != 0) return headers;  // other interfaces don't get the session
+    if (qstrcmp(type.path, SafeBoxPath) != 0) return headers;  // requests to other paths carry no session
     if (m_accountData.safeBoxSessionId.isEmpty()) {
         CLOUD_LOG(level::critical) << " " << type.name << " sessionId is empty account = "
                                    << AccountDesensitization(m_accountData.userName);
@@ -159,7 +159,7 @@ qint64 CloudSafeBoxNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& f
     return askXmlUploadTask(UploadTask, file, info);
 }
 
-// ---- tasks at the service, and versions of files ----
+// ---- background tasks of the service, versions of files ----
 
 qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString) {
     XmlBody body("safeBoxQueryBatchOprTaskDetailV2");

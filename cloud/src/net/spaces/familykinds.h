@@ -4,13 +4,13 @@
 
 namespace family {
 
-// The host's numbers (catalogType in requests, type in records) for albums and music, which need special treatment.
+// The host's numbers (catalogType in requests, type in records) for albums and music.
 enum Kind { Albums = 111, Album = 112, Music = 113, MusicFile = 300, AlbumFile = 110 };
 
 struct CatalogKind {
     int catalogType;       // the service's number, as "catalogType" in requests
-    int operationType;     // its other number, for requests that copy files or start a task
-    const char* rootPath;  // the path of the service's folder for such files, or empty
+    int operationType;     // another number, for requests that copy files or start a background task
+    const char* rootPath;  // path of the service's fixed folder for this kind of files, or empty
 };
 const CatalogKind& catalogKind(int kind);
 

@@ -15,8 +15,8 @@
 namespace net {
 
 struct PageRequest {
-    // From the first line of the request. The request isn't sent to `target`: this only tells which headers the service
-    // needs.
+    // From the first line of the request's text. The request is sent to PageRelay's `url`; `target` only decides which
+    // headers are added.
     QString method, target;
     QMap<QString, QString> headers;
     QString body;
@@ -37,8 +37,8 @@ public:
 
     // Adds these headers. They replace headers of the same name that the page has set.
     void add(const QMap<QString, QString>& headers);
-    // Adds further headers that the service needs for some operations. The request's target names the operation. device
-    // is a description of this client.
+    // Adds headers that the service needs for some operations. PageRequest::target names the operation. device is a
+    // description of this client.
     void addByTarget(const QString& device);
     // If the page's address leads to the server of one of knownAddresses, the request goes to the server of `endpoint`
     // instead. After that, addressHas() looks at the new address.

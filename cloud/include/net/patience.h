@@ -46,8 +46,8 @@ private:
 class CLOUD_API WorkersEnd {
 public:
     void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // the first call starts the time limit
-    void forget();                                         // undoes begin(), so that new threads can work
-    std::chrono::milliseconds timeLeft() const;            // what is left of the time limit
+    void forget();  // undoes begin(), so that new threads can work
+    std::chrono::milliseconds timeLeft() const;
     Patience patience(int tries = Patience::Tries) const;  // each thread keeps one while it works
 
 private:

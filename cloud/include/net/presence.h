@@ -8,8 +8,8 @@ namespace presence {
 extern const Request Report;
 // The client id in these reports. Only those of CloudPDSNet have another one, from the setting presenceClientId.
 inline constexpr char PlainClientId[] = "pcapp";
-// digitsOfId: the characters for the report's random id, which differ between the two APIs. route: the address from the
-// account's routes; empty if there is none.
+// The report has a random id, made of the characters in digitsOfId. route: the address from the account's routes; empty
+// if there is none.
 Call report(bool online, const QString& clientId, const QString& encryptedAccount, const QString& clientKey,
             const char* digitsOfId, const QString& route = {});
 

@@ -61,7 +61,7 @@ struct RequestOptions {
     bool tokenIsInBody = false;
     qint64 emptyResult = net::Failed;
     qint64 unusableResult = net::Failed;
-    qint64 refusalResult = net::Success;  // Success: a refusal keeps the service's own code
+    qint64 refusalResult = net::Success;  // Success: a refusal's result is the service's own code
     Translate translateCode = nullptr;
     bool (*isFinal)(qint64 code) = nullptr;
     bool hasSecretTexts = false;
@@ -138,8 +138,7 @@ private:
     }
 };
 
-// What the caller adds to a Request to send it once: body, address, further headers, and functions that take part in
-// sending.
+// What a caller adds to a Request when it sends it: body, address, further headers and callbacks.
 struct Call {
     static constexpr int TimeoutMs = 30000;
 
@@ -197,8 +196,8 @@ struct Reply {
     qint64 code = net::Failed;
     bool sent = false;      // false: the request failed before it was sent
     bool answered = false;  // an answer came, and `code` tells what it says
-    // True if the answer reports an error or can't be read. An error from the function of Call::reading() counts
-    // only with Envelope::None.
+    // True if the answer reports an error or can't be read. An error that the function of Call::reading() returns
+    // sets it only with Envelope::None.
     bool refused = false;
     QString codeText;  // the service's code, as it wrote it
     QString message;

@@ -12,7 +12,7 @@ namespace net {
 enum ResultCode : qint64 {
     Success = result::Success,
     Failed = result::Failed,
-    Unusable = -1,  // an answer came, but without the wanted data
+    Unusable = -1,  // usually: the answer lacks the wanted data
     StopRequested = result::StopRequested,
     NoToken = result::LoginNeeded,
 };

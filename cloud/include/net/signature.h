@@ -11,8 +11,8 @@ namespace net {
 
 QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm);  // lower case
 
-// Returns the headers of a signed request. clientKey is the secret that signs it. digitsOfId: the characters for the
-// random id in the headers.
+// Returns the headers of a signed request. clientKey is the secret that signs it. One header is a random id, made of
+// the characters in digitsOfId.
 QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey,
                                      const char* digitsOfId = UpperHexadecimal);
 

@@ -22,9 +22,9 @@ Call askForTicket(const Login& login, const QString& channel, QString& passId, Q
 Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for signing in to the site with this id
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page
-// port: for production, if the address in the settings has no port. By default it is the setting accountPort.
+// In production, `port` is used if the key service's address has none. The default is the setting accountPort.
 Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
-QString signatureForKey(const QString& nonce);  // a header that the key service requires
+QString signatureForKey(const QString& nonce);  // value of the header CMS-SIGN for the key service
 qint64 readPublicKey(const QString& answer, QString& key);
 
 // Returns the login data for the sign-in page, not yet encrypted. In production this is the ticket, in test

@@ -10,7 +10,7 @@
 
 #include "base/api.h"
 
-// Keeps a permit to hash one file, and gives it back in the destructor. Each thread needs a guard of its own.
+// Keeps a permit to hash one file, and gives it back in the destructor. Only one thread may use a guard.
 class CLOUD_API UploadHashPermitGuard {
 public:
     UploadHashPermitGuard() = default;
@@ -19,8 +19,8 @@ public:
     ~UploadHashPermitGuard() { release(); }
     Q_DISABLE_COPY(UploadHashPermitGuard)
 
-    qint64 acquire(const QString& filePath,
-                   const std::function<bool()>& stop);  // 0 at once if this guard already has a permit
+    // Waits for a permit, unless this guard has one. Returns 0, or net::StopRequested if stop() returns true.
+    qint64 acquire(const QString& filePath, const std::function<bool()>& stop);
     void release();
     qint64 result() const { return lastResult; }  // what acquire() has returned to the constructor
 

@@ -1,6 +1,5 @@
 #pragma once
-// Ports to the disk managers, which are in a later room. For the worker loops, they transfer files and make folders at
-// the service.
+// Ports to the disk managers, which are in a later room. Disk managers transfer files and make folders at the service.
 #include <QMap>
 #include <QSharedPointer>
 #include <QString>
@@ -25,8 +24,8 @@ public:
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 
-    // Both make a folder at the service, and note its id in the task. recreateUploadFolderForMissingParent() first
-    // makes missing folders above it.
+    // The next two functions make a folder at the service, and note its id in the task. The second one first makes
+    // missing folders above it.
     virtual qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool /*refuseOnConflict*/) { return 1; }
     virtual qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder>) { return 1; }
     // Looks whether somebody has moved an upload's folder, or a folder above it, at the service. A moved folder counts

@@ -37,7 +37,7 @@ public:
     // ---- may a task run? ----
     enum class CanRun { Run, WaitForFolder, Settled };  // Settled: stopped or failed, nothing to do
     int handleTask(QSharedPointer<CloudFileBase> task);
-    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false if mayRun() gives WaitForFolder
+    bool canRunTask(QSharedPointer<CloudFileBase> task, int& code);  // false: the task must wait for its folder
     CanRun mayRun(const QSharedPointer<CloudFileBase>& task, int& code);
     static bool isFinalCodeGroup1(int code);
     static bool isFinalCodeGroup2(int code);

@@ -97,7 +97,7 @@ static bool logInAgain(const QString& loginName, const char* caller, AccountLogi
     const Patience* const background = Patience::ofThread();
     const auto isOver = [background] { return !background || background->isOver(); };
     const auto isUseless = [background] { return background && background->breaksOff(false); };
-    // The login also asks for the account's routes. That question gets a single try, because other threads may be
+    // loginAccount() also asks for the account's routes. This request gets only one try, because other threads may be
     // waiting for the same login.
     const auto alone = withTries(1);
     for (int number = 1; !AccountInterface::loginAccount(loginName, result, record, caller, false, isUseless);
@@ -302,8 +302,8 @@ static QString withRestOf(const QString& address, const QUrl& url) {
 bool NetClient::address(Exchange& exchange) const {
     const Call& call = exchange.call;
     if (call.target == Call::Target::Address) {
-        // Send to the address as QUrl writes it. Then the server that withholdLogin() checks is really the one that
-        // gets the request. A user name in the address is removed, because it would be sent as a login.
+        // QUrl writes the part of the address that names the server. So the request really goes to the server that
+        // withholdLogin() checks. A user name in the address would be sent as a login, so it is removed.
         QUrl url(call.address);
         url.setUserInfo({});
         exchange.url = m_logins ? QString::fromLatin1(url.toEncoded()) : withRestOf(call.address, url);
@@ -354,8 +354,8 @@ void NetClient::withholdLogin(Exchange& exchange) const {
         m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName) : net::mayCarryLogin(exchange.url);
     for (const char* name : credentials)
         if (!isTrusted) withhold(exchange.headers, name, exchange.url);
-    // carriesLogin: if the service refuses this request's token, the current login ends. So an older token in the body
-    // doesn't count.
+    // If carriesLogin is true and the service refuses the token, the current login ends. So an older token in the body
+    // doesn't set it.
     const bool isInBody = exchange.type.tokenIsInBody && holds(exchange.body, m_accountData.token);
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }

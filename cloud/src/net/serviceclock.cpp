@@ -13,8 +13,8 @@ qint64 ServiceClock::now() const {
 }
 
 // `told` has whole seconds, and the answer took a while to arrive. So the service's clock is ahead of this computer's
-// by something between `least` and `most`. If m_aheadMs lies outside, this answer is more exact, or a clock has been
-// set. Then m_aheadMs becomes `least`.
+// by something between `least` and `most`. m_aheadMs is the highest `least` so far. It begins again if it is above
+// `most`, because then a clock has been set.
 void ServiceClock::learn(qint64 told, qint64 sentMs, qint64 receivedMs) {
     if (told <= 0) return;
     const qint64 least = told * 1000 - receivedMs, most = told * 1000 + 999 - sentMs;

@@ -19,7 +19,7 @@ constexpr qint64 LargestQuickFile = 600 * 1024 * 1024;
 constexpr int RecheckMs = 200;
 
 struct Permits {
-    QMutex mutex;  // guards holders; never locked while files or settings are read, or while stop() runs
+    QMutex mutex;  // guards holders; not locked while files or settings are read or the caller's stop() runs
     QWaitCondition released;
     QHash<QString, QString> holders;  // by volume: the file that is being hashed there
 };

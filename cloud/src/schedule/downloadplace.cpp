@@ -15,8 +15,8 @@
 
 static constexpr int MostTries = 3;
 
-// Returns the folder that the user has chosen for this download. The path is empty if that isn't known, because a host
-// has created the task itself, or because the task of a folder above is gone.
+// Returns the folder that the user has chosen for this download. Returns nothing if a host has created the task itself,
+// or if the task of a folder above is gone.
 static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
     if (const QString chosen = task.getdownRootDir(); !chosen.isEmpty()) return chosen;
     constexpr int MostLevels = 2000;  // ends the loop if damaged rows put a folder below itself
@@ -83,7 +83,7 @@ qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
 }
 
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
-    // openMode < 0: the host has opened a copy of an older version, which the user had edited. Let the host open the
+    // openMode < 0: there was an older copy that the user had edited, and the host has opened that one. It opens the
     // new file, too, unless a file with the same content was there already.
     if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
     store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);

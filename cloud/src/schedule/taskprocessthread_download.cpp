@@ -55,7 +55,7 @@ int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
         return int(code);
     }
     cache().book().folderExists(lsid, task->getsid());
-    if (run->end(task::Ok) == Ending::Finished)  // false if it was stopped meanwhile, for example
+    if (run->end(task::Ok) == Ending::Finished)  // then taskStartTime becomes the end time
         cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     return task::Ok;
 }

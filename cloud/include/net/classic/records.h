@@ -48,7 +48,7 @@ struct CLOUD_API opCloudContentReq {
     int catalogType = 0;
     int destCatalogType = 0;
     int destType = -1;    // for batch tasks: the target's business type (net/businesstype.h)
-    int actionType = -1;  // for batch tasks that delete or move on the personal disk: 0 to 2, sent as 201 to 203
+    int actionType = -1;  // to delete or move on the personal disk: 0 to 2 for the service's actions 201 to 203
     int sourceType = -1;
     int routeMode = -1;  // 0: send batch tasks to routeUrl if it is set
     QString routeUrl;
@@ -144,7 +144,7 @@ struct CLOUD_API H5DeleteContentsParam {
     int h5CatalogType = 0;
     QStringList filePaths;  // each path ends with the id of the file
     QStringList directoryPaths;
-    int actionType = 0;  // for the personal disk: 0 to 2, sent as 201 to 203
+    int actionType = 0;  // on the personal disk: 0 to 2 for the service's actions 201 to 203
     QString requestTag;
     int requestSeq = 0;
 };

@@ -72,8 +72,8 @@ protected:
     virtual void describeDownload(QJsonObject& body) const;  // adds how long the download address shall be valid
     virtual qint64 askForTimeline(const IndividualContent&, QString& answer) = 0;
 
-    // For the timeline of pictures, which the album service has. The mounted drive asks this service only if the
-    // account's belongsPlatform is pds::SecondPlatform. For other accounts it has a request of its own.
+    // The album service has the timeline of pictures. The mounted drive asks it only for accounts whose belongsPlatform
+    // is pds::SecondPlatform.
     static QJsonObject timelineBody(const IndividualContent&, const QString& userId);
     qint64 askAlbum(const QString& albumUrl, const IndividualContent&, QString& answer);
     static const RouterAddr* findRoute(const QVector<RouterAddr>&, const QString& module);
@@ -88,7 +88,7 @@ protected:
     qint64 sendGood(const Request&, const Call&, Reply&);
     qint64 sendGood(const Request&, const Call&);
 
-    // These functions read a whole answer, like those in CloudNetPDSBase. They add what they find to nodes or parts.
+    // These functions read an answer from its text. They add the files and folders to nodes, or the parts to `parts`.
     qint64 parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage);
     qint64 parserUploadedParts(QString answer, QString& code, QVector<SliceUploadInfo>& parts);
 

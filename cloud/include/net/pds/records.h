@@ -16,13 +16,13 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString folderID;        // id of the target folder; for the root: "/", or the id of the family or group
     mutable QString fileId;  // the file that this upload replaces; cleared if the service can't find it or its folder
     QString lsid;            // of the transfer task
-    // Matters only for family albums. With RenameAutomatically, a file in the album with the same name and content
-    // counts as this upload. With any other value the album always gets a new file. getUploadFilePDSUrl() sets
-    // RenameAutomatically before another try if the last one may have created the file already.
+    // Matters only for family albums. RenameAutomatically: the service creates no second file if the album already has
+    // one with the same name and content. Any other value: it doesn't look for one. getUploadFilePDSUrl() sets
+    // RenameAutomatically before another try if the last try may have created the file.
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
-    mutable qint64 size = 0;  // in bytes; the mounted drive's client reads it itself if announceFunc is empty
+    mutable qint64 size = 0;  // in bytes; without announceFunc, the mounted drive's client reads the file's size
     int netCatalogType = 0;
     QString seqNo;
     QString dynamicId;  // id of the post that tells a group's members about this upload
@@ -88,7 +88,7 @@ struct CLOUD_API CloudNetUploadFilePDSRequest {
 struct CLOUD_API batchTrashData {
     QString account;
     QString body;           // JSON, as the page has written it
-    QString deleteOptions;  // JSON with "sessionId" and "businessType"
+    QString deleteOptions;  // JSON; batchDelete() reads sessionId and businessType from it, not from the members below
     QString sessionId;
     int businessType = 0;
 };
@@ -130,7 +130,7 @@ struct CLOUD_API OutAsyncTaskPDSParam {
     int resultCount = 0;
     int failedCount = 0;
     int lastErrCode = 0;
-    QString failMessage;  // why files of the mounted drive failed
+    QString failMessage;  // only set for the mounted drive: why a file has failed
 };
 
 struct CLOUD_API H5TransferContentsPDSParam {

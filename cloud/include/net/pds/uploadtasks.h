@@ -28,8 +28,9 @@ struct CLOUD_API CreatedUpload : AnnouncedUpload {
 
 class CLOUD_API UploadTasks {
 public:
+    // Values of a task's status and status2. cache/taskstatus.h has them all, but this room can't include it.
     enum Status { Finished = 4 };
-    enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of a task's status2
+    enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };
 
     virtual ~UploadTasks() = default;
     // Writes the new upload's facts into the file's record. The caller must not do that itself: the task book would
@@ -38,7 +39,7 @@ public:
     virtual void hashing(const QString& lsid, bool running);
     // Called right before the service is asked to create files. `uploads` has their hashes, by lsid. The implementation
     // stores them: if the answer gets lost, they help to find the new files at the service. Returns the lsids of files
-    // that must not be created yet, because an older request may have created them with another content.
+    // that must not be created now: an older request without an answer may have created them with their old content.
     virtual QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads);
 
     static void install(QSharedPointer<UploadTasks> tasks);

@@ -40,7 +40,7 @@ protected:
 
     // ---- the first members of request bodies ----
     QJsonObject accountBlock();
-    // accountBlock() with the space's id and a path, unless these are empty.
+    // Returns accountBlock(), and adds the space's id and the path if they aren't empty.
     QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
     // ---- common operations; each space calls them with its own Request ----
@@ -86,8 +86,8 @@ struct TaskFailures {
     qint64 firstReason = 0;  // 0: none so far
 
     void add(const QString& reason);  // one entry's reason; empty if it succeeded
-    // result: the service's result for the whole task. If it only says that some entries failed, returns firstReason,
-    // if there is one. Otherwise returns result.
+    // Returns `result`, the service's result for the whole task. If that only says that some entries failed, returns
+    // firstReason instead, unless it is 0.
     qint64 explain(qint64 result) const;
 };
 

@@ -48,7 +48,7 @@ QJsonObject buildPartInfosJson(const SliceUploadInfo& part, int hashAlgorithm) {
 qint64 checkLocalFileReadable(const QString& path) {
     if (IsFileInUse(path)) return result::FileInUse;
     QFile file(path);
-    errno = 0;  // some failures don't set it, for example if path is a folder
+    errno = 0;  // some failures leave an old value in it, for example if path is a folder
     if (CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly)) return net::Failed;
     const int error = lastSystemError();
     if (error == EACCES || error == EPERM) return result::NoPermission;

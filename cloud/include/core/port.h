@@ -1,7 +1,8 @@
 #pragma once
 // A port is an interface by which a room calls a later room, whose headers it can't include. The earlier room declares
-// the interface. The later room connects an object to it, mostly when the library loads (cloud/src/wiring). Until then,
-// calls go to an object of the interface itself. Its functions do nothing and return a default value or an error.
+// the interface. An object of the later room is connected to it, mostly when the library loads (cloud/src/wiring).
+// Until then, calls go to an object of the interface itself. Its functions do nothing and return a default value or an
+// error.
 //
 //     class TaskQueues : public Port<TaskQueues> { ... virtual members with bodies ... };
 //     TaskQueues::current().queue(keys);

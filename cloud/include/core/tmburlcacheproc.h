@@ -13,8 +13,8 @@
 
 class CLOUD_API tmbUrlCacheProc {
 public:
-    // vendor is the storage service: 0 main, 1 Ali, 2 Zuzedi, 3 Dsp. These numbers aren't those of
-    // DynamicCacheUrl::Type. With any other number all paths are empty.
+    // vendor is the storage service: 0 main, 1 Ali, 2 Zuzedi, 3 Dsp. DynamicCacheUrl::Type numbers them differently.
+    // With any other number all paths are empty.
     explicit tmbUrlCacheProc(int vendor);
 
     void setProcessUrl(const QString& url);

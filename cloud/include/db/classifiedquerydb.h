@@ -14,8 +14,8 @@ class CLOUD_API ClassifiedQueryDb : public DbBase, public Singleton<ClassifiedQu
     friend class Singleton<ClassifiedQueryDb>;
 
 public:
-    // Replaces the listing of the request's account and contentType. On failure returns false and deletes the old
-    // listing.
+    // Replaces the listing of the request's account and contentType. On failure returns false and tries to delete
+    // the old listing.
     bool saveClassifiedQueryFiles(const CloudFindContentRequest& request, const QVector<CloudFile2>& files);
     void deleteClassifiedQueryFiles(const QString& account, int contentType);
     // Appends the listing of the account and of request.contentType to `files`. Sets the members of `request` to the

@@ -63,8 +63,8 @@ public:
     // --- Tasks: writes ---
 
     // Adds a row for the task and returns the row's id, or -1 on failure. If a row has the task's lsid already, it
-    // returns the id of that row and changes nothing. If the folder task above has a stopped task of the same name, the
-    // new row replaces that task's row.
+    // returns the id of that row and changes nothing. If the row of a stopped task with the same name is in the way
+    // (see deDuplicateSubTask()), the new row replaces it.
     int add(CloudFileBasePtr task);
 
     // These members change rows. A QDateTime is stored in seconds. If a field is unknown, they write nothing and return
@@ -111,7 +111,7 @@ public:
     // Makes unique indexes, so that a folder task can't have two rows for the same file or folder. If it has them
     // already, only the oldest one stays.
     void deDuplicateSubTask();
-    // Repairs tasks of older versions: changes the size of top folders from 0 to -1, which means "unknown".
+    // Repairs tasks of older versions: changes the size of top folders, and of some others, from 0 to -1 ("unknown").
     bool updateDownUpTaskListFolderSize();
     // Returns how many tasks of a batch have no id at the service yet, or -1 on failure.
     int getChildFileUnFinishTaskNum(const QString& batch);
@@ -179,7 +179,7 @@ public:
     // --- Deferred writes ---
 
     // Queues a write, which runs after the next excTask() or in writeQueued(). Writes run in the order of queueing,
-    // many in one transaction. What is left runs when the store is destroyed or the process ends.
+    // many in one transaction. When the store is destroyed or the process ends, it tries to write what is left.
     //
     // A write that throws is undone. The other writes of its transaction are kept, but may run several times. So if a
     // write changes something in memory, it must do no harm to repeat this change.
@@ -187,8 +187,8 @@ public:
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask() { deferred->handOver(); }
     // Runs all writes that were queued before this call, and waits for those that another thread is running. Returns
-    // false if some couldn't be written, or if a deferred write has called this. Never call it within a transaction:
-    // the writes of the other thread would wait for the transaction, and this call for them.
+    // false if the database can't be written, or if a deferred write has called this. Never call it within a
+    // transaction: the writes of the other thread would wait for the transaction, and this call for them.
     bool writeQueued();
 
 protected:

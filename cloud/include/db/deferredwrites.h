@@ -6,11 +6,13 @@
 // - If a write throws, its changes are undone and the failure is logged. The other writes of its transaction are kept,
 //   but may run several times.
 // - If the local disk has no room for a write, the writes before it are kept. This write and all later ones stay queued
-//   until the next handOver().
-// - If the database can't be opened although the disk has room, all writes are dropped, with a line in the log.
+//   for the next try.
+// - If the database can't be opened because the disk is full or the file can't be reached, all writes stay queued. For
+//   any other reason, such as a wrong password, they are dropped, with a line in the log.
 //
 // Any thread may call add() and handOver(), also from within a write. The store's destructor calls finish(), which
-// writes what is left. Jobs for the other thread may outlive the store, so they share the ownership of this object.
+// tries to write what is left. Jobs for the other thread may outlive the store, so they share the ownership of this
+// object.
 #include <atomic>
 #include <chrono>
 #include <deque>
@@ -28,7 +30,7 @@ public:
 
     void add(Write write);
     void handOver();
-    // Runs the queued writes on the calling thread. Returns false if some couldn't be written.
+    // Runs the queued writes on the calling thread. Returns false if the database can't be written.
     bool writeWaiting();
     // Like writeWaiting(), but also runs what is queued meanwhile. If another thread is running writes for longer than
     // `patience`, this function gives up.

@@ -9,7 +9,7 @@
 struct OpenScan {
     int nodeId = -1;    // node of the classic tree. Upload: the target folder. Download: the file or folder itself
     QString localPath;  // upload: path of the file or folder itself. Download: the local folder that it goes into
-    QString name;       // download: the name that the file or folder gets on this machine
+    QString name;       // download: the name for this machine, before safeLocalName() is applied
     QString root;       // the local path that the user chose: it is localPath, or a folder above it
     // Download of a file: the stamp of the local file that it may replace (see same::noteTarget). This member has no
     // column, so it is empty after a restart.

@@ -68,7 +68,7 @@ public:
         if (rows.next()) lookup.read(rows, *folder);
         return folder;
     }
-    // Returns the row of a local folder from the batch seqNo, or else from any batch. The id is -1 if there is none.
+    // Returns a row with this local path from the batch seqNo, or else from any batch. The id is -1 if there is none.
     QSharedPointer<CloudFolder> findFolderOfBatch(DbBase& db, const QString& localPath, const QString& seqNo) const;
 
 private:

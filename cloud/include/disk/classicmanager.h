@@ -45,10 +45,12 @@ public:
     qint64 h5GetCatalogInfo(const H5fileListParam&, QVector<QSharedPointer<CloudFolder>>& catalogs);
 
     // ---- operations on files (classicmanager_files.cpp) ----
-    qint64 h5CreateDir(const H5CreateDirParam&);  // these three also send EventOperationDone to the host
+    // The first three also send EventOperationDone to the host, and h5GetDiskInfo() sends EventDiskSize. But if the
+    // user has logged out meanwhile, nothing is sent.
+    qint64 h5CreateDir(const H5CreateDirParam&);
     qint64 h5DeleteContent(const H5DeleteContentsParam&);
     qint64 h5MoveContent(const H5MoveContentsParam&);
-    qint64 h5GetDiskInfo(const H5GetDiskInfoParam&);  // also sends EventDiskSize
+    qint64 h5GetDiskInfo(const H5GetDiskInfoParam&);
     qint64 h5GetFileVerInfo(const CloudContentReqBase&, QVector<CloudFile>& versions);
     qint64 h5MgtFileVer(const CloudContentReqBase&, const QString version);
     qint64 h5CopyContents(const H5TransferContentsParam&);

@@ -20,7 +20,7 @@ bool CloudDiskDb::bringTablesUpToDate() {
                                          &deletedTasks().table(), &mountTasks().table(), &skins(),
                                          &playHistory()};
     repairUploadSlices();
-    if (!tables[0]->addColumns(*this)) return false;  // all steps below need the table of the disk's tasks
+    if (!tables[0]->addColumns(*this)) return false;  // some steps below need the table of the disk's tasks
     SqlQuery query(db());
     const QString& mounted = mountTasks().table().name();
     const bool knowsScans = DBUtils::isFieldExists(query, mounted, "scanFinished");

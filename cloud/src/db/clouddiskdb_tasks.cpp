@@ -10,8 +10,8 @@ constexpr int lsidsInOneStatement = 500;
 
 static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
-// Deletes the row of a stopped task with the same name, because a folder task can have only one row for each name. Rows
-// of stopped tasks are kept for a while, for example until their top folder has been scanned.
+// Deletes the row of a stopped task with the same name, because the unique indexes may refuse a second one. Rows of
+// stopped tasks are kept for a while, for example until their top folder has been scanned.
 static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
     return !task.getplsid().isEmpty() &&
            db.run(
@@ -140,8 +140,8 @@ int CloudDiskDb::getDownUpTaskCount(int accountId) {
     return rows.next() ? rows.intValue(0) : 0;
 }
 
-// Runs one statement for each state. In the index, the rows of each state are already sorted by time, so SQLite needn't
-// read and sort all files of the folder.
+// Runs several statements, each for one state. In the index, the rows of each state are already sorted by time, so
+// SQLite needn't read and sort all files of the folder.
 QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid,
                                                                            bool isUpload, int limit, int& total) {
     total = 0;

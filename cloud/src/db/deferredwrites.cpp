@@ -104,8 +104,8 @@ void DeferredWrites::dropAccepted() {
     if (!dropped.empty()) CLOUD_LOG(level::critical) << " writes are lost, count = " << dropped.size();
 }
 
-// Runs all writes in `accepted`. Returns false if one can't be written, for example because the local disk is full.
-// This write and all later ones then stay in `accepted`, in their order.
+// Runs all writes in `accepted`. Returns false if the database can't be written, for example because the local disk is
+// full. What is left then stays in `accepted`, in its order, unless the database can never be opened.
 bool DeferredWrites::runAccepted() {
     if (!store->isOpen() && !store->isUnfinished()) {
         dropAccepted();  // the database can't be opened, so these writes could never run
@@ -171,7 +171,7 @@ DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
         if (!write) continue;
         const int changesBefore = store->totalChanges();
         const std::optional<std::string> failure = failureOf(write);
-        // The local disk is full or failing. All writes stay in the batch, even one that has thrown for this reason.
+        // For example, the local disk is full. All writes stay in the batch, even one that has thrown for this reason.
         if (store->isTransactionLost()) return Outcome::Failed;
         transaction.endInner();
         if (!failure) continue;

@@ -7,7 +7,8 @@
 // at a time starts or ends it.
 //
 // Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
-// known to hang. Numbers and texts are passed on unchanged between the process and the host's pages.
+// known to hang. Numbers and texts are passed on unchanged between the process and the host's pages, but negative
+// counts become 0.
 #include <mutex>
 
 #include "base/records/linkrecords.h"
@@ -23,7 +24,7 @@ class CLOUD_API CCloudBackupZone : public CompanionLink, public Singleton<CCloud
 public:
     bool getHasClientConnected() const { return m_hasClientConnected; }
     void setHasClientConnected(bool hasConnected) { m_hasClientConnected = hasConnected; }
-    // How many transfers run and wait, as the process has last reported.
+    // How many transfers run and wait, as the process has last reported; 0 after a logout.
     int get_nTransListSyncingCnt() const { return m_nTransListSyncingCnt; }
     int get_nTransListWaitingCnt() const { return m_nTransListWaitingCnt; }
 

@@ -4,7 +4,7 @@
 //
 // Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
 // known to hang. Only openGuide() may take longer, because it waits for the user. Numbers and texts are passed on
-// unchanged between the process and the host's pages.
+// unchanged between the process and the host's pages, but negative counts become 0.
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 #include "links/companionlink.h"

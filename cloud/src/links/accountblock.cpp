@@ -12,7 +12,7 @@ namespace {
 struct RouteKeys {
     const char* module;
     const char *http, *https;
-    const char* hash = nullptr;  // JSON name under which the hash algorithm is sent; null: it isn't sent
+    const char* hash = nullptr;  // JSON name for the route's hash algorithm; null: it isn't sent
 };
 
 struct Spelling {

@@ -16,8 +16,8 @@ JsonMembers loginMembers(const AccountLogin::AccountData& account);
 JsonMembers accountBlock(const AccountLogin::AccountData& account, AccountKeys keys);
 QJsonObject toObject(const JsonMembers& members);
 
-// Calls `send` with the account's login, and again if there is a newer one afterwards. So in the end the companion has
-// the latest login, even if several threads send logins. If the user changes from this account to another one
+// Calls `send` with the account's login, and after a success again if there is a newer one. So in the end the companion
+// has the latest login, even if several threads send logins. If the user changes from this account to another one
 // meanwhile, the other account's login is sent, too. Returns the result of the last `send`, or -1 if the account has no
 // login.
 int sendLatestLogin(const QString& account, const QString& word,

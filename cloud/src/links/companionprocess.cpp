@@ -11,8 +11,8 @@
 namespace {
 constexpr int LongestTurnMs = 15000, EndLimitMs = 5000;
 
-// A lock file lets only one host at a time start or end a companion. Threads of one host first wait for this mutex,
-// because it wakes the next thread sooner than the lock file does.
+// Before a host starts or ends a companion, it waits for a lock file, but at most LongestTurnMs. Threads of one host
+// first wait for this mutex, because it wakes the next thread sooner than the lock file does.
 std::mutex ownTurn;
 
 class Turn {

@@ -14,7 +14,7 @@ public:
 
     ProcessEntry running() const { return findProcess(m_executable); }
 
-    // These return true if the process runs afterwards.
+    // These return false if the process couldn't be started.
     bool startUnlessRunning() const;
     bool restart() const;  // kills a running process first
     // kills the process `silent` first; if another one runs instead, keeps that

@@ -11,7 +11,7 @@
 using companionvalues::orderedObject;
 
 namespace {
-// Whether a command's failures are logged. With Usual they aren't: such commands are sent again and again, even if
+// Whether a command's failures are logged. With Usual they aren't: most such commands are sent again and again, even if
 // there is no system service, and would fill the log.
 enum class Failures { Told, Usual };
 

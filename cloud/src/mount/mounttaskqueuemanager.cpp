@@ -25,7 +25,8 @@ Turns::Kind kindOf(const QString& id) {
             file->openMode != 0};
 }
 
-// Tells the book which tasks are queued. If a logout empties the queues and then fails, the book queues them again.
+// Tells the book which tasks are queued. If a logout empties the queues and then fails, the book queues them again when
+// its gates open.
 void noteQueued(const QList<int>& ids) {
     CloudMountCache& drive = *CloudMountCache::instance();
     drive.book().noteQueued(drive.keysOf(ids.toVector()));

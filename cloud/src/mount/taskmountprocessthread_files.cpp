@@ -139,7 +139,7 @@ QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
 }
 
 // Prepares the uploads at the service. Returns the runs of files whose bytes can be sent now. The other uploads have
-// ended, or are back in the line for other workers.
+// ended, wait for their folder, or are back in the line for other workers.
 QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& runs) {
     QVector<TaskRunPtr> able, begun;
     for (const TaskRunPtr& run : runs) codeBefore(*run->task()) ? dispatchTask(run->task()) : able.append(run);

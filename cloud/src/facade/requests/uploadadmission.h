@@ -27,7 +27,7 @@ enum Code {
 // service knows it by the group's id.
 QString targetOf(const QString& psid, int businessType, const QString& businessRootSid);
 
-// Values from a page's request. setOrigin() copies them to each task of the request.
+// Values from a page's request. setOrigin() copies them to a task, but isOfficeFile only to that of a file.
 struct Origin {
     int h5CatalogType = 0;
     QString sessionId;

@@ -53,7 +53,7 @@ private:
 
     bool mustStop() const {
         if (m_scan) return m_scan->isRevoked();
-        // m_scan is null if a host scans by itself. Then the folder's status tells whether to stop.
+        // m_scan is null if a host scans by itself. Then the top folder's status and the gate tell whether to stop.
         const int status = m_root->status;
         return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
                m_tasks.book().isShut(Gate::StopUploads);
@@ -213,9 +213,9 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
                       scan);
 }
 
-// If somebody has moved or renamed the upload's folder at the service, has it made again. If the service can't be
-// asked, the whole upload may stop until the user starts it. So most failed requests are repeated for up to 20 seconds.
-// After a time-out there is no other request, because other folders are waiting for this thread.
+// If somebody has moved the upload's folder at the service, has it made again. If the service can't be asked, the whole
+// upload may stop until the user starts it. So after most errors this asks again, for up to 20 seconds. A time-out ends
+// the loop, because other folders are waiting for this thread.
 static qint64 queueMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
     QElapsedTimer clock;

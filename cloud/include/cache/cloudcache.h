@@ -84,7 +84,8 @@ public:
     // Returns the node's path at the service. It begins with the path of the nearest node that has one. Below that,
     // each node is named by its sid.
     QString getIdPath(int id) const;
-    void sortChildren(QVector<int>& ids) const;  // folders made by the service, other folders, files; the newest first
+    // Sorts folders before files, the newest first. Folders made by the service come first if their records tell that.
+    void sortChildren(QVector<int>& ids) const;
     QList<int> activeAccountsId() const;
     QString accountDataPath(const QString& accountName) const;
 
@@ -94,7 +95,7 @@ public:
     int modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer);
     // Updates a node from a record that the service has listed. `transaction` has no effect.
     int modify(int id, NodePtr node, bool transaction);
-    void refreshModifyCache();            // writes all changes that were deferred or couldn't be written
+    void refreshModifyCache();            // writes changes that were deferred or couldn't be written
     void setStatus(int id, int status);   // in memory only
     void setSeqNo(const QString& seqNo);  // the batch number of all nodes that are read from now on
 

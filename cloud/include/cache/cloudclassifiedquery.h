@@ -6,7 +6,7 @@
 // waits for the answer, delivers up to 100 files of it, and keeps the rest for the next page.
 //
 // Each kind has one query at a time. If a second caller has the same question, it waits for the answer and shares it.
-// With another question it waits until it can ask. Callers for different kinds never wait for each other.
+// With another question or a refresh it waits until it can ask. Callers for different kinds never wait for each other.
 //
 // Calls wait for the service. They pass the files to OnPage on the caller's thread, without a lock. OnPage may call
 // getIndividualContent() again.
@@ -28,9 +28,9 @@ public:
     using OnPage = std::function<void(QVector<CloudFile2>& files, bool goesOn)>;
 
     void initAccount(const QString& account);  // loads its files from the database
-    // cursor: is set to the place where the service's list continues, except for pictures.
+    // cursor: if this call asks the service, is set to the place where its list continues, except for pictures.
     // refresh: delivers only the service's answer, and no files from memory.
-    // dropStored: if `refresh` is set or the last request was another one, also deletes the files in the database.
+    // dropStored: if `refresh` is set or the last answered request was another, also deletes the files in the database.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);
 

@@ -23,7 +23,7 @@ struct Counted {
     bool isLimited = false;       // counts for how many uploads a list may contain (base/limits.h)
     bool isOpenDownload = false;  // the same for downloads
     bool isListed = false;        // finishedPage() shows it
-    bool isMadeFolder = false;    // an upload's folder that exists at the service
+    bool isMadeFolder = false;    // an upload's folder that exists at the service and isn't stopped
     int place = Hidden;           // decides where its folder's pages show it, see placeOf()
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
@@ -144,7 +144,7 @@ struct TaskBook::Family {
             return a->startTime != b->startTime ? a->startTime > b->startTime : a < b;
         }
     };
-    std::set<const Entry*, NewestFirst> finished;  // the finished tasks below this top folder
+    std::set<const Entry*, NewestFirst> finished;  // what finishedPage() shows below this top folder
     bool isShown = true;  // the folder's record shows the tally; false between load() and showCounters()
 };
 
@@ -244,7 +244,7 @@ struct TaskBook::Core {
 
     // ---- counting ----
     Counted measure(const Entry& e) const;
-    bool count(Entry& e);  // updates all sums from the record; returns whether they had to change
+    bool count(Entry& e);  // updates all sums from the record; returns whether `counted` has changed
     template <class Change>
     void change(const QString& lsid, Change change) {  // a step that writes no row and queues no key
         std::lock_guard lock(mutex);

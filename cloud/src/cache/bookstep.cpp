@@ -38,8 +38,8 @@ TaskBook::Step::~Step() {
     if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
     // After a click of the user, write the folders' rows first. If the process is killed then, load() stops or (only on
-    // the disk) pauses what lies in them, too. Without a click, finished top folders stay last: if their rows were
-    // written before those of their files, nobody would continue these files after a kill.
+    // the disk) pauses what lies in them, too. Without a click, finished top folders stay last. On the disk, nobody
+    // would continue their files after a kill if the folders' rows were written first.
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByUser) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
@@ -173,8 +173,8 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         e.record->scanFinished = e.isRoot() && era.number ? SCAN_DUE : SCAN_COMPLETE;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = SCAN_DUE;
-    // If the user has clicked "pause all" since the request began, a task at the top is paused. A task in a folder is
-    // paused if its folder is.
+    // If the user has clicked "pause all" since the request began, and not "start all" after it, a task at the top is
+    // paused. A task in a folder is paused if its folder is.
     const bool isAskedBefore = !parent && era.number && era.click != core.side(direction).click;
     if (core.beginsPaused(e) || (isAskedBefore && core.side(direction).isAllPaused)) {
         setPausedFolder(e, true);
@@ -204,7 +204,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
         // Lists don't show tasks with STATUS_NONE, so such a task waits from now on.
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
-        // A top folder that has failed in part has no error, like a paused one. But nobody has paused it.
+        // A top folder that has failed in part has no error, like a paused one. But it doesn't count as paused.
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
         e->isPausedFolder = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
@@ -677,7 +677,8 @@ void TaskBook::Step::cancel(Entry& named) {
         core.askedScans.remove(e.lsid);
         revoke(e.lsid);
     });
-    // If nothing unfinished is left in the top folder, it is stopped as well, unless rollUp() will finish it.
+    // If nothing unfinished is left in the top folder, it is stopped as well. Two kinds are left to rollUp(), which
+    // finishes them: a download's folder in which files have arrived, and on the mounted drive each folder that exists.
     Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
@@ -750,7 +751,7 @@ void TaskBook::Step::rollUp(Entry& root) {
     }
 }
 
-// If every file has failed, the folder shows the error of the first one.
+// If every file has failed, the folder shows the error of the first one (not on the mounted drive).
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
     // On the mounted drive, a folder that has failed itself keeps its own error, which lists show.
     if (core.hidesFolders() && root.hasFailed()) return;

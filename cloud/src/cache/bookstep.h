@@ -52,7 +52,7 @@ public:
     // Call this when the file has arrived or the folder exists. A top folder goes on until its files have ended.
     void finish(Entry& e, TaskStage stage);
     void fail(Entry& e, qint64 code, int stage);
-    // Puts e's top folder into the list of finished tasks, even if the user has removed it from there.
+    // Lets the list of finished tasks show e's top folder, even if the user has removed it from there.
     void showEnded(Entry& e);
     // The folder has vanished at the service: files that had arrived in it are uploaded again. isMoved: the folder
     // still exists at another place. Then unfinished uploads begin again, too.
@@ -68,9 +68,9 @@ public:
     void revokeAll(Direction direction);
 
     // ---- commands ----
-    // A command marks its tasks (claim()), then works on one after the other. Every 5000 tasks it releases the mutex
-    // for a moment. Other threads may delete entries then, so keep no pointers to them. A newer command may take over
-    // the tasks that are left, unless it is weaker (see Pending).
+    // A command marks its tasks (claim()), then works on one after the other. A long command releases the mutex in
+    // between. Other threads may delete entries then, so keep no pointers to them. A newer command may take over the
+    // tasks that are left, unless it is weaker (see Pending).
     bool claim(Entry& e);  // fails if a stronger command or another stop has marked e, but not reached it yet
     template <class Work>
     void each(const Keys& keys, Work work) {
@@ -93,7 +93,7 @@ public:
 
 private:
     static constexpr int EntriesAtOnce = 5000;
-    void letOthersIn(const Tasks& toWrite = {});  // releases the mutex for a moment and writes these rows meanwhile
+    void letOthersIn(const Tasks& toWrite = {});  // releases the mutex for a moment; may write these rows meanwhile
     template <class Work>
     void eachClaimed(const Keys& keys, Work work) {
         for (const QString& lsid : keys) {

@@ -56,7 +56,7 @@ struct CloudClassifiedQuery::Kind {
     };
 
     std::mutex mutex;         // guards everything below except the bell
-    Find at;                  // the last request, and where the service's list continues
+    Find at;                  // the last answered request, and where the service's list continues
     Found first;              // the first files of that list
     Found ahead;              // files for the next page
     bool isReplaced = false;  // false from a request for the first page until the service has answered it
@@ -249,7 +249,7 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
         isNested = other->thread == QThread::currentThreadId();
         if (isNested) break;
         kind.bell.await([&] { return !kind.isAtWork(other); });
-        // The other query has ended. If it had the same question, this call shares its result.
+        // The other query has ended. If it had the same question and this is no refresh, this call shares its result.
         if (refresh || !isSameQuestion(question, other->question)) continue;
         if (other->code != net::Success) return net::Failed;
         if (query.share()) return net::Success;

@@ -27,8 +27,8 @@ void noteFolder(TaskStore& store, CloudFile& upload);
 
 // ---- Requests whose answer may get lost
 // If the service knows a file's content, the request for its upload creates the file at once. If the answer gets lost,
-// the file is found by its digest. So keepAnnounced() stores the digests in the tasks' rows before the request is sent.
-// It returns the lsids of uploads for which mayBeUnheard() is true. Don't request these yet.
+// the file is found by its digest. So keepAnnounced() stores the digests of new files in the tasks' rows before the
+// request is sent. It returns the lsids of new files for which mayBeUnheard() is true. Don't request these yet.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
 // Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);

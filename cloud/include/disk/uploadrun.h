@@ -49,7 +49,8 @@ protected:
     // made. If they are equal, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
     // Sends a request, with several tries if it is repeatable. If the service still can't be reached or refuses, go()
-    // makes no other attempt. Exception: create(), if repeatsCreation() is false.
+    // makes no other attempt. Exceptions: create() if repeatsCreation() is false, and an upload that the service has
+    // forgotten.
     qint64 ask(const std::function<qint64()>& request);
     bool hasChanged();                  // true if the local file has changed since it was measured, or is gone
     void resetTries() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more

@@ -19,7 +19,7 @@ H5fileListParam sharedPage(const CloudFolder& folder, int number) {
     request.directoryName = folder.getname();
     request.path = folder.getserverFilePath();
     request.dirType = space == GroupSpace ? 7 : space == FamilySpace ? 10 : space == FamilyAlbumSpace ? 11 : 0;
-    // A family's music folder differs from the family's root only by this type.
+    // The service tells a family's music folder from the family's root only by this type.
     request.h5CatalogType = getH5CatalogType(folder.netCatalogType != 0 ? folder.netCatalogType : folder.type);
     request.sortDirection = 1;
     return request;

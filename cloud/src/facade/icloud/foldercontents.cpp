@@ -31,7 +31,7 @@ bool FolderContents::take(const DirectoryEntry& entry, bool evenIfGone) {
     const int failure = file ? int(file->error) : int(upload::whyUnreadable(path));
     const bool isFolder = entry.isFolder && failure != upload::NameInvalid;
     if (!file && !isFolder) file = classic::tree().makeUploadNode(m_place, path, QString::number(m_place), failure);
-    const bool hasNoPlace = !file && !isFolder;  // the target folder has no id: it is being created again
+    const bool hasNoPlace = !file && !isFolder;  // usually the target folder is being created again
     if (!evenIfGone && (hasNoPlace || (failure && upload::hasGone(path)))) {
         file.reset();
         return false;

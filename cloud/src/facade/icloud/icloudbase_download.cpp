@@ -104,7 +104,7 @@ static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir
                                     [](const QString& path) { return path.left(path.lastIndexOf('/')); });
 }
 
-// Leaves out what can't be downloaded, and returns the first failure.
+// Returns the first failure. After a failure, goes on with the other ids, unless the download list is full.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
     chooseForDownloads(dir);
@@ -250,7 +250,7 @@ int ICloudBase::scanForDownload(const OpenScan& due, OpenRequest& request) {
     QSet<QString> names;
     const int room = limits::MostTransfers + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
-        // Two names at the service may become the same local name, and the later file would replace the other.
+        // Two names at the service may become the same local name. Then the later one gets a number.
         const auto isTaken = [&](const QString& local) {
             return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
         };

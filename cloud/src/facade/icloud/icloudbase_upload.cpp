@@ -446,8 +446,8 @@ int ICloudBase::doUpload(int id) {
     return 1;
 }
 
-// Scans a list entry whose local path is a folder. Either the folder couldn't be read before, or it has replaced a
-// file.
+// Scans a list entry whose local path is a folder. Either an earlier scan of the folder has failed, or the folder has
+// replaced a file.
 int ICloudBase::scanAgain(const FilePtr& entry) {
     // Begin the request before taking the run. Then a "stop all" that comes in between ends the request, and the folder
     // isn't uploaded.

@@ -33,8 +33,9 @@ void openSafeBox(const QString& account, int businessType, const QString& sessio
 // Starts tasks again that have failed because the safe box was closed. This includes those of the classic tree.
 void goOnInSafeBox(const QString& account);
 
-// Removes a request's tasks that have got no row: the local disk is full, or the request's era has ended. Tells the
-// host of each, if it has asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
+// Removes a request's tasks that have got no row: the local disk is full, or the request's era has ended. Exception: if
+// the local disk is full, a download's folder stays, and its scan fails. Tells the host of each removed task, if it has
+// asked for that (notifyFlag). Returns the code for the request, 0 if nothing was removed.
 int removeUnstored(const Tasks& asked, Era era);
 
 // Reserves the tasks for one command until `guard` is destroyed. Returns those that no other command has reserved.
@@ -42,7 +43,7 @@ int removeUnstored(const Tasks& asked, Era era);
 // that could take hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);
 
-// Takes the tasks' keys off all queues and pools, and unparks uploads.
+// Takes the tasks' keys off all queues, and unparks uploads.
 void takeOffQueues(const Tasks& tasks);
 // Does the same, but only for unfinished tasks that no thread works on. Call it before the tasks are paused. Afterwards
 // the user may start them again, and then their new keys would be taken off.

@@ -20,13 +20,13 @@ namespace {
 using FilePtr = CloudFileBasePtr;
 using Files = QVector<FilePtr>;
 
-// Up to MostInAWrite new tasks get their rows together: this takes hardly longer than for a few. But if at most
-// EnoughWork older tasks are left for the workers, the scan writes the rows sooner.
+// New tasks get their rows together when there are MostInAWrite: this takes hardly longer than for a few. But if at
+// most EnoughWork older tasks are left for the workers, the scan writes the rows sooner.
 constexpr int MostInAWrite = 1000;
 constexpr int EnoughWork = 200;
 
-// Scans a folder task level by level and page by page, so that the first files are downloaded while the rest is still
-// being listed.
+// Scans a folder task level by level, and with the PDS API page by page. So the first files are downloaded while the
+// rest is still being listed.
 class DownloadScan {
 public:
     DownloadScan(const ScanRules& rules, const QSharedPointer<CloudFolder>& root, const TaskScanPtr& scan)
@@ -43,8 +43,8 @@ public:
         if (!m_store.rows().flush()) return task::DiskFull;  // write the folder's row before those of its files
         const qint64 code = listAll();
         const bool areStored = storeAdded() && awaitStored();
-        // If tasks couldn't be stored, the local disk is full. m_refusal may only be a consequence of that: files are
-        // refused if the task of their folder is missing.
+        // If tasks couldn't be stored, the local disk is probably full. m_refusal may only be a consequence of that:
+        // files are refused if the task of their folder is missing.
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
 
@@ -325,7 +325,7 @@ private:
         return download::Admitted;
     }
 
-    // Two names at the service may become the same local name, and the later file would replace the other.
+    // Two names at the service may become the same local name. Then the later one gets a number.
     void chooseName(CloudFileBase& child) {
         const auto isTaken = [this](const QString& local) {
             return m_names.contains(local) || m_olderNames.contains(local);

@@ -60,8 +60,9 @@ QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& f
 // Returns the local names of those files among `nodes` that are being downloaded to `target` already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// Both set a file's local name, with a number if the name is taken. After chooseFileName(), the download may replace
-// the local file of its name, because the user has chosen just this file. After chooseNameInFolder() alone it may not.
+// Both set a file's local name, with a number if the name is taken. After chooseFileName(), a download without a number
+// may replace the local file of its name, because the user has chosen just this file. After chooseNameInFolder() alone
+// it may not.
 void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 
@@ -78,8 +79,8 @@ struct Copy {
 Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
 // Asks the service how much a folder holds, and notes that in its record. Returns the size, or 0 if it isn't known.
-// Sets isOutOfReach to true if the service can't be reached. Then don't ask for more folders: each request could take
-// until its time-out.
+// Sets isOutOfReach to true if the service can't be reached or the login fails. Then don't ask for more folders: each
+// request could take until its time-out.
 qint64 askTotals(CloudFolder& folder, const QString& account, bool* isOutOfReach = nullptr);
 
 }  // namespace download

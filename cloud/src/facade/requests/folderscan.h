@@ -17,7 +17,7 @@ struct Origin;
 
 struct ScanRules {  // what differs between the drives
     TaskStore& tasks;
-    PdsDisk& disk;  // lists the folders of downloads
+    PdsDisk& disk;  // lists the folders of downloads by the PDS API
     Links links;    // whether uploads follow links
     // What happens if a folder below the scanned one can't be listed:
     // - True: the host is told, and the scan goes on. But a download's scan ends if the service can't be reached.

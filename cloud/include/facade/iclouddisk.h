@@ -29,7 +29,7 @@ protected:
 private:
     int doCommandLineUpload();
 
-    // The files that a command line wants to upload wait in m_h5waitUploadFile until the page tells its current folder.
+    // The files that a command line wants to upload wait in m_h5waitUploadFile until their target folder is known.
     // mcommandLineUploadLock guards this list and m_uploadSrvPath.
     static QStringList m_h5waitUploadFile;
     static QString m_uploadSrvPath;

@@ -374,8 +374,8 @@ private:
     std::shared_ptr<const Session> sessionOf(const QString& account, const TaskStore& tasks);
     void goOnWithMountedDrive();
     void startMounted(const QVector<int>& ids);
-    // Queues the task by calling queueTask(). If it's a folder, also scans it before it returns. With scanOfCaller, the
-    // caller gets the scan instead and has to carry it out later, by scanForRequest().
+    // Queues the task by calling queueTask(). For a folder, also carries out a scan, if one can begin now. With
+    // scanOfCaller, the caller gets the scan instead and has to carry it out later, by scanForRequest().
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
                         const std::function<void()>& queueTask);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);

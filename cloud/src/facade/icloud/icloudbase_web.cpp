@@ -1,4 +1,5 @@
-// Opens web pages in the browser with the user logged in, passes on requests of pages, and controls the companions.
+// Opens web pages in the browser, those of the service with the user already logged in. Also passes on requests of the
+// host's pages, and controls the companions.
 #include "../pages/webpages.h"
 #include "../requests/commandtasks.h"
 #include "base/refused.h"

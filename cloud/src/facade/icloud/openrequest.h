@@ -26,7 +26,8 @@ public:
     OpenRequest(const OpenRequest&) = delete;
     OpenRequest& operator=(const OpenRequest&) = delete;
 
-    static QStringList leftOf(int account, Direction direction);  // the keys of all requests that have rows
+    static QStringList leftOf(int account,
+                              Direction direction);  // the keys of the requests that still have scans to do
     // Returns the local paths of all unfinished transfers and of all open scans.
     static QVector<QString> localPaths(int account, Direction direction);
     static void giveUpAll(int account, Direction direction);

@@ -65,7 +65,7 @@ void ICloudDisk::notifyCloudFileDownloaded(const CloudFileDownloadedResult& resu
     CFileUploadPreHandler::notifyCloudFileDownloaded(result);
 }
 
-// ---- uploads from a command line go to the folder that the page shows ----
+// ---- uploads from a command line go to cloudPath, or else to the folder that the page shows ----
 
 int ICloudDisk::commandLineUpload(const QStringList& files, int, QString uploadSrvPath, QString cloudPath) {
     if (files.isEmpty()) return 0;

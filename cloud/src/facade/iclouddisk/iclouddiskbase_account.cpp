@@ -215,7 +215,7 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
     if (session) goOnWithMountedDrive();
 }
 
-// Lets the mounted drive's unfinished tasks go on, except paused ones and those with a final error.
+// Lets the mounted drive's unfinished tasks go on, except paused ones and those that another try can't help.
 void ICloudDiskBase::goOnWithMountedDrive() {
     CloudMountCache& drive = *CloudMountCache::instance();
     drive.goOn();
@@ -226,7 +226,7 @@ void ICloudDiskBase::goOnWithMountedDrive() {
     };
     rememberUploads(tasksOf(drive.uploadList(m_userId, true, false)));
     rememberDownloads(tasksOf(drive.downloadList(m_userId)));
-    // An empty folder may be all that is left to download. downloadList() has no folders, so this asks the books.
+    // An empty folder may be all that is left to download. downloadList() has no folders, so this asks the book.
     const bool isAnyLeft = drive.book().hasUnfinished(Direction::Up) || drive.book().hasUnfinished(Direction::Down);
     if (isAnyLeft) ensureMountTaskProcessStarted();
 }

@@ -97,7 +97,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     return 0;
 }
 
-// For three seconds after a page has shown a list's speed, the host gets the same number, so that both agree.
+// While data flows, the host gets the speed that a page has shown in the last three seconds, so that both agree.
 void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
     constexpr qint64 PageLifeMs = 3000;
     uploadSpeed = downloadSpeed = 0;

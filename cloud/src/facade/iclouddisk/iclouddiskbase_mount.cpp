@@ -282,7 +282,7 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
     const QString lsid = task->getlsid();
     const bool isFolder = task->nodeType == NodeFolder;
     const TaskScanPtr scan = isFolder ? drive().book().beginScan(lsid, true) : nullptr;
-    // No scan could begin, for example because the folder is paused or is already being scanned. It's scanned later.
+    // No scan could begin, for example because the folder is already being scanned. Another scan follows later.
     if (isFolder && !scan) drive().book().askScan(lsid);
     queueTask();
     if (scanOfCaller) *scanOfCaller = scan;
@@ -295,7 +295,7 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
 qint64 ICloudDiskBase::scanForRequest(const TaskScanPtr& scan, qint64 outOfReach) {
     const qint64 code = scanMounted(scan, outOfReach);
     if (code != task::ScanBrokenOff) return code;
-    // After a logout or a pause, the scan is repeated later, so this isn't a failure. After a stop it isn't repeated.
+    // After a logout the scan is repeated later, so this isn't a failure. After a stop it isn't repeated.
     const Sessions::Held session = diskSessions().hold();
     const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
     const CloudFileBase& folder = *scan->folder();
@@ -310,8 +310,8 @@ qint64 ICloudDiskBase::scanMounted(const TaskScanPtr& scan, qint64 outOfReach) {
         isUpload ? rememberUploads(tasks) : rememberDownloads(tasks);
     };
     const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
-    // The library may have to log in again before it can list the folders. If the scan is revoked, this breaks off that
-    // login, so that a logout needn't wait for it.
+    // If the scan is revoked, this breaks off requests that only ask the service for something, such as listings. So a
+    // logout needn't wait for them.
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
     qint64 code = outOfReach ? outOfReach : task::codeOf([&] {
         return isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);

@@ -1,5 +1,5 @@
 // Answers the host's pages: listings, download addresses, the folders above a task. Functions that ask the service wait
-// for its answer. What only the classic API offers is passed on to CloudDiskManager.
+// for its answer, except deleteUploadTask(). What only the classic API offers is passed on to CloudDiskManager.
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <algorithm>

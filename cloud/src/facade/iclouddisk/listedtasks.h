@@ -27,8 +27,8 @@ bool holdsPausedUpload(const FilePtr& task);
 bool isUploadPausing(const FilePtr& task);
 bool isUploadPausable(const FilePtr& task);
 bool isSafeBox(const CloudFileBase& task);
-// True while this direction's gate is shut, for example after a logout that has failed. Then waiting tasks don't go on
-// by themselves: the user has to start or request a transfer.
+// True if this direction's gate has stayed shut, for example after a logout that has failed. Then waiting tasks don't
+// go on by themselves: the user has to start or request a transfer.
 bool mustBeStarted(const TaskBook& book, Direction direction);
 
 // ---- folders that have ended ----

@@ -6,5 +6,5 @@
 #include "base/records/cloudfilebase.h"
 #include "base/records/requests.h"
 
-// Waits for the service's answers. Sets total to the number of entries in the whole folder. Any thread may call it.
+// Waits for the service's answers. Sets total to the number of entries on all pages. Any thread may call it.
 qint64 listByPds(const H5fileListParam& request, QList<CloudFileBasePtr>& nodes, int& total);

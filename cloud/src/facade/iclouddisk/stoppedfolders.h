@@ -1,6 +1,6 @@
 #pragma once
-// When the user stops the transfer of a folder, its task stays, so that the list of ended transfers can show how much
-// has arrived. keepSnapshots() writes that into the task.
+// When the user stops the transfer of a folder, the disk keeps its task, so that the list of ended transfers can show
+// how much has arrived. keepSnapshots() writes that into the task.
 #include "cache/taskbook.h"
 
 // A folder's upload gets smaller when single files in it are stopped. Stores the new sizes of the top folders.
@@ -21,5 +21,5 @@ private:
     QHash<QString, bool> m_isDue;  // whether a scan is due, by the lsid of the top folder
 };
 
-// Returns the ended tasks that no list shows, with everything below them.
+// Returns the ended tasks at the top that no list shows, with everything below them.
 TaskBook::Tasks unlistedTasks();

@@ -16,7 +16,7 @@ public:
     void listingChanged(int userId, const QString& folderSid);
     // The same for a change that the service's listings show only a moment later: tells the pages after two seconds.
     void listingWillChange(int userId, const QString& folderSid);
-    void forget();  // at a logout: drops what is pending
+    void forget();  // at a logout: drops what is pending, but not the news of listingWillChange()
 
 private:
     struct State;

@@ -5,7 +5,7 @@
 // A session lasts from the login of an account until its tasks are removed. A thread that adds or changes tasks holds
 // the session meanwhile:
 //
-//     const Sessions::Held session = sessions.hold();  // null: no account is logged in
+//     const Sessions::Held session = sessions.hold();  // may be null
 //
 // A login or a logout is a Change. Only one takes place at a time. It waits until no thread holds the session and no
 // task has a run, and then exchanges the tasks. If that takes too long, a logout gives up, but a login exchanges them
@@ -63,7 +63,7 @@ public:
         // call, or when isUnwanted() returns true.
         Change(Sessions& sessions, const Turn& turn, std::chrono::milliseconds limit,
                std::function<bool()> isUnwanted = {});
-        ~Change();  // lets transfers go on
+        ~Change();  // opens the gate Loading, which awaitRest() shuts
         Change(const Change&) = delete;
         Change& operator=(const Change&) = delete;
 

@@ -1,7 +1,7 @@
 #pragma once
 // The counters in the record of a top folder (base/records/cloudfolder.h), such as the number of failed files.
 //
-// The task book updates them whenever it changes a task. A host that writes to a task's record itself has to call a
+// The task book updates them when it changes a task. A host that writes to a task's record itself has to call a
 // function such as onTaskStatusChanged(), so that the book counts this task again. Any thread may call any member.
 #include "base/api.h"
 #include "base/records/cloudfolder.h"

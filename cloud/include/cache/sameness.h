@@ -3,7 +3,7 @@
 // use these functions.
 //
 // Taking two files for one loses a file. Taking one file for two only leaves a needless copy. So if a fact is missing,
-// as in rows of older versions, the functions give the answer that loses nothing.
+// as in rows of older versions, most functions give the answer that loses nothing.
 #include <QHash>
 #include <functional>
 

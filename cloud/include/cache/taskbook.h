@@ -146,14 +146,15 @@ public:
     //    without an era.
     bool add(const CloudFileBasePtr& task, Era era = {});
     QVector<bool> add(const Tasks& tasks, Era era);  // all in one step: pass a long list in parts (inParts())
-    // Returns the unfinished task that transfers the same to the same place, or null. An upload whose bytes are all
-    // sent doesn't count: its file may have changed since.
+    // Returns the unfinished task that transfers the same to the same place, or null. An upload in the state "sent"
+    // doesn't count: its file may have changed since.
     CloudFileBasePtr onItsWay(const CloudFileBase& asked) const;
     // Like onItsWay(), but for a file. If it finds a download, the download's worker will ask the service once more
     // whether the file has changed.
     CloudFileBasePtr askAgain(const CloudFileBase& file);
     // Call this if the user has requested these tasks again, or if their files have changed.
-    //  - A finished or stopped file waits again. If it had been uploaded, it is sent only if it has changed.
+    //  - A finished or stopped file waits again, or is paused if its folder is. If it had been uploaded, it is sent
+    //    only if it has changed.
     //  - A stopped folder accepts again what a scan finds in it. The caller asks for that scan.
     //  - A file that has a run is checked once more before it counts as finished.
     // Tasks below a stopped folder, or in a top folder that has ended, stay as they are.
@@ -221,8 +222,8 @@ public:
     // folder has an error although something below it still waits or runs: then call this again a little later.
     bool rollUp(const QString& lsid);
     // These two repair files below a top folder, because a host may have written a wrong status into their records.
-    // They return how many were wrong. failStrays() marks waiting uploads with an error as failed. pauseStrays() pauses
-    // waiting files while the folder is pausing.
+    // They return how many they have changed. failStrays() marks waiting uploads with an error as failed. pauseStrays()
+    // pauses waiting files while the folder is pausing.
     int failStrays(const QString& root);
     int pauseStrays(const QString& root);
     void finishPausing(const QString& lsid);  // a pausing file without a run is paused from now on
@@ -238,7 +239,7 @@ public:
     void park(const QString& lsid);                // for a task without a run; else use TaskRun::park()
     void unpark(const Keys& keys);                 // they no longer wait for the folder: the caller queues or ends them
     bool isParked(const QString& lsid) const;
-    Keys parkedBelow(const QString& folder) const;  // the uploads directly in this folder
+    Keys parkedBelow(const QString& folder) const;  // the parked uploads directly in this folder
     void queueParked(const QString& folder);        // queues the uploads that needn't wait any longer
     bool hasParked() const;
     // A loop calls this every second while there are parked uploads. Queues those that needn't wait any longer, for

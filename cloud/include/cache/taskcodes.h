@@ -12,8 +12,8 @@ using namespace result;
 constexpr auto Ok = result::Success;
 constexpr auto DiskFull = result::DiskWriteFailed;
 
-// Returns the code that `work` returns, or task::Failed if it throws, for example for lack of memory. An exception
-// would leave the task waiting, and nobody would queue it again.
+// Returns the code that `work` returns, or task::Failed if it throws, for example for lack of memory. So the caller can
+// still end its run or scan.
 CLOUD_API qint64 codeOf(const std::function<qint64()>& work);
 
 // Returns NoFreeFile if this process can't open any more files and this may be the real reason, although the failure

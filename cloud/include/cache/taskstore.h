@@ -91,7 +91,7 @@ protected:
 
     void setAccount(int id, const QString& name) { m_account.set({id, name}); }
     // Call this before the account's tasks leave the book. If the last flush has failed, their records are kept in
-    // memory. findUnwritten() returns them when this account logs in again.
+    // memory. findUnwritten() returns them when this account logs in again, unless a flush has succeeded since.
     void keepUnwritten();
     bool findUnwritten(int accountId, TaskBook::Tasks& tasks);
 

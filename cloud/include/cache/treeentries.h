@@ -2,7 +2,7 @@
 // The transfer tasks of the classic tree: the entries of its accounts' upload and download lists.
 //
 // Each entry is a node of the tree (cache/cloudcache.h) and a task in the book, with one record for both. The task's
-// key is the node's id as a text. A finished transfer moves to another list and leaves the book.
+// key is the node's id as a text. A finished transfer leaves the book.
 //
 // CloudCache adds and removes entries. Commands, such as a pause, go to book(). A worker gets a task's run from
 // TaskRun::take(entries, TreeEntries::key(id)).
@@ -65,6 +65,6 @@ private:
     CloudCache& tree;
     CommonEnds m_ends;
     // Guarded by treeStore().hold():
-    QSet<int> loaded;                          // accounts whose lists are in the book
+    QSet<int> loaded;                          // accounts whose lists are in the book or in `unread`
     QQueue<QPair<List, QVector<int>>> unread;  // still to load: a list and ids of some entries; no ids: the whole list
 };

@@ -34,7 +34,7 @@ void importOldTasks(int accountId, const QString& accountName) {
         const int row = db.add(task);
         cache().forgetDeleted(row);  // if a deleted task had this id, isDeleted() must not return true for the new one
         if (row == -1 || !db.delOldCloudFileList(oldRow)) continue;
-        if (!transaction.commit()) return;  // for example the disk is full: the next login imports the rest
+        if (!transaction.commit()) return;  // for example the disk is full: a later login imports the rest
     }
 }
 
@@ -86,14 +86,15 @@ bool isListedAndScanned(const CloudFolder& root) {
            !root.errorChildCount;
 }
 
-// Returns whether this is a finished upload in which the user had stopped some tasks.
+// Returns whether this upload is marked as finished, although the user had stopped some tasks in it and other files are
+// unfinished.
 bool isDeletedPartialUploadRoot(const CloudFolder& root) {
     return isListedAndScanned(root) && root.operType == OperUpload && root.status == STATUS_UP_FINISH &&
            root.status2 == STAGE_DONE && root.finishedChildCount < root.totalChildCount && root.currentSize > 0 &&
            root.size > root.currentSize && hasStoppedUploadChild(root.getlsid());
 }
 
-// Returns whether everything below the top folder has finished. The counters in its record are only for files, so
+// Returns true only if everything below the top folder is over. The counters in its record are only for files, so
 // sumsBelow() tells about the folders.
 bool isFinishedRootFolder(const CloudFolder& root) {
     const int status = root.status, stage = root.status2;

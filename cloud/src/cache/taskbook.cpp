@@ -182,8 +182,9 @@ void TaskBook::setRowId(const QString& lsid, int id) {
     Entry* e = step.core.find(lsid);
     if (!e) return;
     step.core.setId(*e, id);
-    // A download can't begin before it has a row. So a file at the top is queued now, and the scan queues those in
-    // folders. On the mounted drive every task is queued now, because the queues there contain the ids of rows.
+    // A download can't begin before it has a row. If a file at the top was queued earlier, it is queued again now. The
+    // scan queues those in folders. On the mounted drive every wanted task is queued now, because the queues there
+    // contain the ids of rows.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
     if ((isFileAtTop || step.core.hidesFolders()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
         step.queueWhenReady(*e);

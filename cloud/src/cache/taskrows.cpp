@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int TasksInAWrite = 250;  // other threads may use the database between two writes
+constexpr int TasksInAWrite = 250;  // small, because a transaction can only end between two writes
 
 // Sorts the fields into the order in which their values are read from the record. Another thread may change the record
 // meanwhile. What that thread changes last has to be read first, or the row could get values that don't fit together:
@@ -45,9 +45,9 @@ QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
 
 using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and whether to empty transferUrl
 
-// Returns whether only a file's state has to be written. A command often gives many files the same state, and then one
-// statement writes them all. A file that has arrived is written by itself: its row also needs the file's id at the
-// service, or its local path.
+// Returns whether only a file's state has to be written. A command often gives many files the same state, and on the
+// disk one statement can write many of them. A file that has arrived is written by itself: its row also needs the
+// file's id at the service, or its local path.
 bool isStateAlone(const TaskRows::Due& row, const State& state) {
     const auto file = row.task.dynamicCast<CloudFile>();
     const task::State status = task::state(std::get<0>(state));
@@ -155,7 +155,7 @@ public:
     void run() {
         if (!m_hasBegun) m_rows.takeNoted(*this);
         for (const Due& row : qAsConst(m_due))
-            if (!row.fields.isEmpty()) m_rows.store(row);  // no fields: nowNoted() has written the row
+            if (!row.fields.isEmpty()) m_rows.store(row);  // no fields: nothing is left to write
     }
 
 private:

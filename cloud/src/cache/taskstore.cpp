@@ -64,7 +64,8 @@ QSharedPointer<CloudFile> TaskStore::getCloudFileById(int id) const { return at(
 QSharedPointer<CloudFolder> TaskStore::getCloudFolderById(int id) const { return at(id).dynamicCast<CloudFolder>(); }
 
 void TaskStore::removeAll(const TaskBook::Keys& lsids) {
-    // The rows of folders are deleted last. Otherwise a kill in the middle could leave files that no list shows.
+    // The rows of folders are deleted after those of idle files. Otherwise a kill in the middle could leave files that
+    // no list shows.
     QVector<int> folders;
     bool areGone = true;
     inParts(lsids, [&](const QVector<QString>& part) {

@@ -1,14 +1,13 @@
 #pragma once
 // The waiting tasks of the disk, the threads that transfer them, and what the worker loops share.
 //
-// Files wait in two lines, one for uploads and one for downloads. A line has its own threads (base/async/turns.h); a
-// loop only lets them work or rest. Folders and scans wait in queues, from which loops take them.
+// Files wait in two lines, one for uploads and one for downloads. A line has its own threads (base/async/turns.h). Its
+// loop only tells them when they may take files. Folders and scans wait in queues, from which loops take them.
 //
 // A key in a line or queue only says that there may be work. The thread that takes it asks for the task's run. If the
 // task is ready, the thread has to work on it or put the key back, because nobody else queues it again.
 //
-// The clear and pause flags are gates of the task book (cache/taskbook.h). Any thread may call any member. The object
-// lives as long as the process.
+// Any thread may call any member. The object lives as long as the process.
 #include <QSet>
 #include <QSharedPointer>
 #include <QStringList>
@@ -62,7 +61,7 @@ public:
                                bool (*isMeant)(const CloudFileBase&));
     // Puts files in front of the line, to be transferred one by one: takeAlong() leaves them out.
     void goOnApart(Direction direction, const QVector<FilePtr>& tasks);
-    bool goesApart(const QString& key);  // only the first call after goOnApart() returns true
+    bool goesApart(const QString& key);  // true if goOnApart() has queued the file; a second call returns false
 
     // ---- queues of folders ----
     void pushNonUpDownTask(const QString& key);
@@ -100,7 +99,7 @@ public:
     // `limit` for each pool. Returns false if this wasn't enough.
     bool awaitPools(std::chrono::milliseconds limit);
 
-    // ---- gates: true means shut ----
+    // ---- gates of the task book (cache/taskbook.h): true means shut ----
     void setClearUp(bool on);
     bool isClearUp() const;
     void setPauseUploadAll(bool on);
@@ -164,7 +163,7 @@ public:
     // Returns the key of the oldest task at the top that waits, or in which something waits.
     QString oldestQueuedUploadRoot() const;
 
-    // ---- jobs ----
+    // ---- jobs in the background, in two thread pools ----
     void scheduleGenericTask(std::function<void()> job, const QString& source);
     void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
 
@@ -204,8 +203,8 @@ private:
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(Arrivals all);  // ends these tasks, and all others whose files have got their final names
-    // After the pools have stopped, arrived files get no final names any more. So this lets their tasks wait again. It
-    // is also called for each file that arrives even later, for example in the classic tree.
+    // Lets the tasks of arrived files wait again, because these files get no final names after the pools have stopped.
+    // Also called for each file that arrives later.
     void returnArrivals();
     // Calls `visit` for each pool, first for those that give work to others. Returns false if one of the calls did.
     template <class Visit>

@@ -16,8 +16,8 @@ class CLOUD_API WorkerLoop : public QObject, public QRunnable {
 public:
     void setStopRequested(bool stop);
     bool isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
-    // True while the loop works on a task, also while it writes how the task has ended. A loop for files only lets
-    // other threads transfer them. It is at work as long as these threads may take files.
+    // True while the loop works on a task, also while it writes how the task has ended. A loop for uploads or downloads
+    // transfers no file itself. It is at work while the line's own threads may take files.
     bool isAtWork() const { return m_isAtWork; }
     unsigned long threadId() const { return m_threadId.loadAcquire(); }  // 0 until it runs
     void run() final;
@@ -31,7 +31,7 @@ protected:
     };
     explicit WorkerLoop(QObject* parent);
     virtual Duty duty() = 0;
-    // Returns the duty of a loop for files: while `may` returns true, the line's own threads may take files.
+    // Returns the duty of a loop for uploads or downloads: its line's threads may take files while may() returns true.
     Duty keepOpen(Turns& line, Bell& bell, std::function<bool()> may);
 
 private:

@@ -28,7 +28,7 @@ public:
 
     qint64 getSkinList(QVector<ChangeSkinInfo>& skins);     // adds all that the user can choose now; returns 0
     qint64 setH5Status(const QString& skinId, int unused);  // activates a skin; returns 0, GreyMode or 1
-    qint64 getGrayStatus() const;                           // as of the end of the last init(); 0: no grey mode
+    qint64 getGrayStatus() const;                           // grey mode at the end of the last init(); 0: off
 
     // Downloads any file, with up to three tries. An existing file at path is replaced only when the new one is
     // complete.
@@ -44,6 +44,6 @@ private:
     void tellPages(QStringList changedIds);
 
     static constexpr int Unknown = -1;
-    std::atomic<int> m_grayStatus{Unknown};  // as of the end of the last init(); Unknown: only the database has it
+    std::atomic<int> m_grayStatus{Unknown};  // grey mode at the end of the last init(); Unknown before the first
     std::atomic<int> m_netGrayStatus{0};     // the last answer of the service
 };

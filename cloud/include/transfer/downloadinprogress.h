@@ -67,9 +67,9 @@ public:
     QString path() const { return file.fileName(); }
     // Hashes the stream's bytes while they arrive, so that check() needn't read the file again.
     void read(qint64 offset, const FileBytes& bytes);
-    // Takes the whole content of a small file, if its size and hash are right. Returns a TransferResult::Code. Later,
-    // one thread can call write() for many files. Several threads wouldn't be faster, because the system lets only one
-    // at a time create files in a folder.
+    // Takes the whole content of a small file, if its size and hash are right. Returns a TransferResult::Code. The
+    // content stays in memory, so that one thread can write many files later. Several threads wouldn't be faster: the
+    // system lets only one at a time create files in a folder.
     int takeWhole(const QByteArray& content);
 
     // Compares the complete file's length with the source, and the hash if the source has one. This may take minutes,
@@ -81,8 +81,8 @@ public:
     void discard();
 
     // ---- for fileplace.h, which gives the file its final name ----
-    // Writes the content from takeWhole() to a file. Does nothing for other downloads. If possible, the file has no
-    // name until takeName() gives it the final one. Otherwise it gets the partial file's name.
+    // Writes the content from takeWhole(), if there is any, to a file. If possible, this file has no name until
+    // takeName(). Otherwise it has the partial file's name until then.
     int write(const QString& wanted);
     int ensureNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;

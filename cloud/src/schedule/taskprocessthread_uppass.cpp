@@ -39,8 +39,8 @@ void TaskProcessThread::beginUpload(const QString& key) {
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
     // Only a few threads at a time may create files together (Turns::Places::gathering). Otherwise too many files would
-    // get an address, and some addresses would expire before their file is sent. If no other file was found, this one
-    // goes back to the line, to be sent alone. Then it needs none of these few places.
+    // get an address, and some addresses would expire before their file is sent. This limit doesn't count for a file
+    // that is sent alone. So if no other file was found, this one goes back to the line.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }
@@ -99,7 +99,7 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
-} catch (...) {  // files that had a run have failed; the others must go back to the line, or nobody would send them
+} catch (...) {  // files with a run have failed; queue the others again, or nobody would send them
     queues().goOnApart(Direction::Up, tasks);
     throw;
 }
@@ -114,17 +114,17 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
     }
     quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
         const FilePtr task = runs[index]->task();
-        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // uses the run that this thread has
+        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // the bytes are sent: only does the rest
         runs[index]->giveBack();
         queues().goOnApart(Direction::Up, {task});
     });
 }
 
-// Goes on after one request was made for all files of the group:
+// Handles the result of the request that creates the group's files at the service:
 // - Files whose content the service has already are finished.
 // - Tiny files that have got an address are sent by this thread.
 // - All others go back to the line, and are uploaded one by one.
-// This thread already has the files' runs, so take() only returns them.
+// This thread already has the files' runs, and take() returns them again.
 void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {

@@ -21,8 +21,8 @@ TaskQueueManager::TaskQueueManager()
       m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
                   [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
-    // These steps end the pools even if there is no façade. If there is one, its loops must end before the pools, but
-    // it may register its steps later. So the step that waits for the pools is registered only when the process ends.
+    // These steps end the pools even if there is no façade. The loops of a façade must end before the pools. So the
+    // step that waits for the pools is registered last, when the process is already ending.
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         const auto hasEnded = [] { return instance()->stopAllPools(); };
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {

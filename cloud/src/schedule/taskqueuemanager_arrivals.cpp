@@ -19,15 +19,15 @@ namespace {
 
 // How many arrived files may wait for their final names. Many of them are still in memory, and all are opened at once.
 constexpr int MostWaiting = 100;
-// If more are waiting, the thread of a download names up to this many of them together with its own file. Many threads
-// can do so at once, and must not open too many files.
+// If MostWaiting files are waiting, the thread of a download names up to this many of them together with its own file.
+// Many threads can do so at once, and must not open too many files.
 constexpr int MostOfHelper = 25;
 constexpr int MostTries = 3;
 
 QStringRef folderOf(const Arrival& arrival) { return arrival.finalPath.leftRef(arrival.finalPath.lastIndexOf('/')); }
 
-// Queues a download again whose file can't be written or named now. Its next run waits if another download uses the
-// partial file, or finds out that the disk is full.
+// Queues a download again whose file can't be written or named now. Its next run deals with the reason, such as a full
+// disk, or another download that uses the partial file.
 void beginAgain(Arrival& arrival) {
     arrival.run->adopt();
     arrival.file.reset();
@@ -104,7 +104,7 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     const auto stopped = std::stable_partition(arrivals.begin(), arrivals.end(), std::not_fn(isStopped));
     for (auto arrival = stopped; arrival != arrivals.end(); ++arrival) {
         (*arrival)->file->discard();
-        (*arrival)->run->giveBack();  // the command that stopped it may be waiting for that
+        (*arrival)->run->giveBack();  // a stop may be waiting until the run has ended
     }
     arrivals.erase(stopped, arrivals.end());
     for (int tries = 1; !arrivals.empty(); ++tries) {

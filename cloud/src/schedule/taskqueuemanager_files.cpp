@@ -9,8 +9,8 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Returns what decides when this file's turn comes, such as its size and its top folder. Older folders come first. A
-// top folder without a row has no number yet, so it counts as the newest.
+// Returns what decides when this file's turn comes, such as its size and its top folder. Older top folders come first.
+// One without a row has no id yet, so it counts as the newest.
 Turns::Kind TaskQueueManager::kindOf(const QString& key) {
     const FilePtr task = cache().at(key);
     const auto file = task.dynamicCast<CloudFile>();

@@ -123,8 +123,8 @@ void endSentUploads() {
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
     const auto hasStayed = [](const TaskRunPtr& run) {
         const auto file = run->task().dynamicCast<CloudFile>();
-        // A new hard link, for example, changes the file's stamp, but not its size and date. Then the file counts as
-        // unchanged: its run has just checked it, and reading all of it now would hold up the other uploads.
+        // If size and date are the same, the file counts as unchanged, even if its stamp differs, for example after a
+        // new hard link. Reading the whole file now would hold up the other uploads.
         return !UploadEnds::hasChanged(*run->task()) || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
     };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);

@@ -41,7 +41,7 @@ void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& l
     const qint64 size = task->size > LargestQuietFile ? QFileInfo(task->getlocalPath()).size() : 0;
     tellOfLargeFile(*task, task->getlocalPath(), task->getname(), size, code);
     if (code == task::SomeLeftOut || code == task::FolderChanged) {
-        static std::atomic<bool> wasPushed[2];  // the pages are told only of the first such upload by each API
+        static std::atomic<bool> wasPushed[2];  // the pages are told only once for each API
         if (!wasPushed[isClassic].exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }
     const int vipLevel = AccountManager::instance()->getUserVipLevel();

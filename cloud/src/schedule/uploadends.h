@@ -15,7 +15,7 @@ public:
     void endSent(const QVector<TaskRunPtr>& runs);
     // Uploads a file again, in one of two cases:
     // - The local file was changed while it was sent. The half-written state at the service is replaced.
-    // - The file was to replace one at the service, but somebody has changed that one. Then both files stay.
+    // - Somebody has changed the file at the service that was to be replaced. Then a second file is created there.
     // The third time in a row, the upload fails instead.
     void sendAgain(const TaskRunPtr& run);
     // Returns whether the local file has changed since it was sent. False if it was deleted: then the service has the

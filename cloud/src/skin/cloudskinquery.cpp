@@ -88,8 +88,8 @@ bool activate(const QStringList& ids) {
     return together.commit();
 }
 
-// Returns true if the stored skin must be updated from the offer. If the stored skin's pack isn't downloaded yet, a new
-// address is a reason, too: the old one may have expired. An offer without a pack has isZipComplete.
+// Returns true if the stored skin must be updated from the offer. While its pack isn't downloaded, a new address counts
+// as a change, too: the old one may have expired. An offer's isZipComplete means that the skin needs no pack.
 bool hasChanged(const ChangeSkinInfo& known, const ChangeSkinInfo& offer) {
     const bool isNewPack = known.skinUrl != offer.skinUrl || known.skinMd5 != offer.skinMd5;
     const bool isFirstPack = known.skinUrl.isEmpty() && !offer.skinUrl.isEmpty();

@@ -8,8 +8,8 @@
 
 namespace {
 constexpr qint64 clearTextSize = 64 * 1024;  // fits into the processor's cache
-// TLS may already have taken up to this many bytes of an incomplete TLS record out of the socket. So setWakeSize() lets
-// the socket wake us that many bytes earlier.
+// The TLS library may keep up to this many bytes of an incomplete record. The socket doesn't count them, so
+// setWakeSize() subtracts them.
 constexpr qint64 recordRest = 17 * 1024;
 
 QAbstractSocket::SocketError socketError(int systemError) {
@@ -82,7 +82,7 @@ qint64 Connection::shakeHands() {
     ERR_clear_error();
     const int result = SSL_do_handshake(ssl.get());
     if (result != 1 && failByTls(result) == Ended) {
-        tcpstream::send(handle, output.data(), output.size(), false);  // sends the reason to the server
+        tcpstream::send(handle, output.data(), output.size(), false);  // tells the server why TLS has failed
         return Ended;
     }
     const qint64 flushed = flush();

@@ -15,7 +15,7 @@ struct Slowness {
 };
 
 Slowness afterBatch(qint64 costMs);
-int whileWriting(qint64 batchAgeMs);  // pressure while a batch is being written
+int whileWriting(qint64 batchAgeMs);  // pressure, judged by a batch that is still being written
 
 qint64 batchBytes(int pressure);          // maximum size of one batch
 qint64 leastSleepMs(int pressure);        // shortest pause after a batch, even after a fast one

@@ -225,8 +225,8 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
 
     result.baseLimit = adaptive.limit < base;
     result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
-    // If the disk isn't overloaded, a limit that isn't below the user's needs no check: the queue already keeps to the
-    // user's limit.
+    // If the disk isn't overloaded and takes as many downloads as the user allows, this one may start: the queue
+    // already keeps to the user's limit.
     if (!result.throttleAll && !result.baseLimit) return result;
     result.limit = adaptive.limit;
     result.active = result.throttleAll ? activeTotal : activeLimited;

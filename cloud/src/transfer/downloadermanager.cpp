@@ -49,8 +49,8 @@ int DownloaderManager::begin() {
 }
 
 // Returns how many slices may run at a time. On a hard disk several slices make its heads move back and forth. So there
-// are few, and only one while writes are slow. The length of the writer's queue doesn't count: it is also full when the
-// network is faster than the disk.
+// are few, and only one while writes are slow. The writer's backlog is only logged: it is also high when the network is
+// faster than the disk.
 int DownloaderManager::parallelLimit(int granted) {
     const int backlog = SingleThreadFileTaskProcessor::hddWriteBacklogPercent();
     const int pressure = SingleThreadFileTaskProcessor::hddWritePressurePercent();

@@ -107,8 +107,8 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     const bool isResumed = mayResume();
     const qint64 gap = firstGap(file, 0), there = qMin(gap, source.size);
     offset = !isResumed ? 0 : hasUsableHash(source) ? there : qBound<qint64>(0, knownBytes, there);
-    // After a kill the file may have more bytes than the task has stored. After a loss of power some may be missing. In
-    // both cases check() has to read the file again for its hash.
+    // After a kill the file may have more bytes than the task's row counts. After a loss of power some may be missing.
+    // In both cases check() has to read the file again for its hash.
     if (offset > knownBytes || gap < file.size()) isVouchedFor = false;
     if (offset == 0) return resetFile(0);
     return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
@@ -135,8 +135,8 @@ int DownloadInProgress::open() {
         if (!isNew && !openDirectly(file, mode))
             return REFUSED(TransferResult::NoRoomForFile) << " can't open the partial file, path = " << file.fileName()
                                                           << ", error = " << systemErrorText(lastSystemError());
-        // Another download may have finished this partial file just now, and given it its final name. isInPlace()
-        // notices that, and the file isn't touched.
+        // Another download may just have given this file its final name. Then isInPlace() returns false, and the file
+        // isn't touched.
         isUnlocked = isOnWindowsShare(file);
         const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
         // If the process was killed while a download replaced an older file, that old file may have the partial file's
@@ -177,8 +177,8 @@ bool DownloadInProgress::mayResume() {
     isVouchedFor = !found.isEmpty();
     const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
     if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
-    // There is no note. If the source has a hash, check() compares it later. If neither hash nor revision is known, a
-    // stream may continue, because it has no gaps.
+    // Without a note, check() has to compare the hash. If neither hash nor revision is known, a stream may continue,
+    // because it has no gaps.
     return hasUsableHash(source) || (isUnknown && !isSliced);
 }
 
@@ -187,8 +187,8 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
     const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
     QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
     if (slices.size() != rows.size()) return false;  // the rows divide the file differently
-    // After a loss of power, the rows may be older than the file, and count bytes from before it was emptied. The file
-    // has gaps there, so a slice's progress ends at the first gap.
+    // After a loss of power, the rows may count bytes that the file has lost. The file has a gap there, so a slice's
+    // progress ends at the first gap.
     qint64 gap = 0;
     for (int index = 0; index < rows.size(); ++index) {
         SliceDownloadInfo& slice = slices[index];
@@ -263,8 +263,8 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     if (!isInPlace(file) || !isGone(wanted)) return false;
     makeUsual(file);
     if (moveFile(file.fileName(), wanted, false)) return true;
-    // Another file may have got the name just now, and this download may replace it. If that file is private, other
-    // users mustn't read the new content either.
+    // Another file may have got the wanted name just now. If it is a private file that this download replaces, the new
+    // content must stay private, too.
     makePrivate(file);
     return false;
 }

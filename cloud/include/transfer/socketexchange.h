@@ -85,7 +85,7 @@ protected:
     struct FailureRules {
         int retries;
         std::vector<int> retryable;
-        std::map<int, int> reportedAs;  // the reported code, by the code of the failure
+        std::map<int, int> reportedAs;  // from the code of a failure to the code that is reported
     };
 
     SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent);

@@ -1,6 +1,6 @@
 #pragma once
 // Sends the login of the current account to the companion programs, which also need it. NetClient::login() calls
-// tellCompanions() after each new login. The function returns at once; the sending is done in the background.
+// tellCompanions() after each new login. The function returns at once.
 #include "net/loginannouncer.h"
 
 void tellCompanions(RequestLayer layer, const QString& account);

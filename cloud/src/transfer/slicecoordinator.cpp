@@ -305,7 +305,7 @@ template <class Slice>
 void SliceCoordinator<Slice>::save(Save what) {
     while (m_saveResult.valid()) {
         if (what == Save::Changed && !isSaveDone()) return;  // a later save() stores the changes
-        takeSaved();                                         // may begin another checkpoint, so the loop looks again
+        takeSaved();                                         // may call stop(), which can begin another checkpoint
     }
     collectProgress();
     m_savingIndexes.clear();

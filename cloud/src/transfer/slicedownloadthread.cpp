@@ -33,8 +33,8 @@ void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
         if (isComplete || isLast) return;
 
         const qint64 code = fetchRest(index, slice, speeds);
-        // A request can succeed although the disk has refused some of its bytes. The slice fails then, because another
-        // request wouldn't help.
+        // A request succeeds even if the disk has refused some of the bytes. hasArrived then lets the slice fail,
+        // because another request wouldn't help.
         hasArrived = code == TransferResult::Success;
         if (!hasArrived) noteFailure(index, code);
     }

@@ -74,8 +74,8 @@ void SliceCoordinator<Slice>::run() {
     m_isRunning = true;
     m_scheduler.registerTask(this);
     while (handleInbox(), !isOver()) {
-        // Don't wait if there are messages already. Their wake-up may be gone, because a callback has run an event loop
-        // of its own.
+        // Don't wait if there are messages already: if a callback has run an event loop of its own, they have woken
+        // only that loop.
         if (m_inbox->isEmpty()) loop.processEvents(QEventLoop::WaitForMoreEvents);
     }
     m_scheduler.unregisterTask(this);

@@ -1,5 +1,5 @@
 #pragma once
-// FileDownloadTask downloads one slice. It is a job for a thread pool.
+// FileDownloadTask downloads one slice.
 //
 // The slice's record belongs to the caller and must outlive the task. The task writes the progress and the result into
 // it, and holds the mutex while it does so.

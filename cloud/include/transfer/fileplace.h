@@ -21,8 +21,8 @@ struct FilePlace {
     // - FileInUse, NoRoomForFile: the content was in memory (DownloadInProgress::takeWhole()) and can't be written.
     int code;
     QString path;  // the final path after a success
-    // The stamp of the file at `path`. If somebody has changed a downloaded file while it got its name, this is the
-    // older stamp, so that the change is noticed later.
+    // The stamp of the file at `path`. If another program has changed a downloaded file while it got its name, this is
+    // the stamp from before the change, so that the change is noticed later.
     FileStamp stamp;
     bool wasThere = false;  // True: a file with the same content was there already, and was kept
 };

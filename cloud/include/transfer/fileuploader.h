@@ -42,8 +42,8 @@ public:
     qint64 uploadNextChunk();
 
 Q_SIGNALS:
-    // Tells how many bytes of the body have been sent. When an attempt fails, the number goes back to 0 for a range,
-    // but stays for a whole file.
+    // Tells how many bytes of the body have been sent. For a range, the number goes back to 0 when an attempt fails.
+    // For a whole file it never falls.
     void bytesWritten(qlonglong bytes);
 
 private:

@@ -1,5 +1,5 @@
 #pragma once
-// FileUploadTask uploads one part of a file. It is a job for a thread pool.
+// FileUploadTask uploads one part of a file.
 //
 // The part's record belongs to the caller and must outlive the task. The task writes the progress and the result into
 // it, and holds the mutex while it does so.

@@ -14,8 +14,8 @@
 struct ScanOptions {
     std::shared_ptr<ThreadPool> pool;       // if empty, the scan creates its own
     std::function<void(CXFileInfo)> visit;  // called with files and folders, from several threads
-    // Called before each entry, from several threads. If it returns true, the scan leaves the entry out, and usually
-    // also the rest of its folder.
+    // Called before each entry, from several threads. To end the scan, it must keep returning true: a single true skips
+    // this entry and usually the rest of its folder, but no other folders.
     std::function<bool(CXFileInfo)> stop;
     QDir::Filters filters = QDir::Files | QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot;
     bool checkRoot = false;

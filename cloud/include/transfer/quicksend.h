@@ -26,8 +26,8 @@ CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, c
 // a thread that mostly waits.
 //
 // tellEnd() is called once for each file, as soon as its result is known. If isTaken is true, the server has the bytes.
-// Then tellEnd() can run the file's normal upload on this thread, for all other steps. Its quickSend() returns true
-// without sending the bytes again, unless the local file has changed.
+// Then tellEnd() can run the file's normal upload on this thread, for all other steps. When this upload calls
+// quickSend(), the bytes aren't sent again, unless the local file has changed.
 struct QuickFile {
     QString url, path;
     qint64 size;

@@ -1,6 +1,6 @@
 #pragma once
 // The disk writer: one thread that writes what all FileDownloaders receive for hard disks, and measures how slow the
-// disk is. Small files that arrive in one go are written elsewhere (DownloadInProgress::write()).
+// disk is. Small files that arrive in one go don't pass through it (see DownloadInProgress::write()).
 //
 // It writes received buffers in batches. The buffers of one download keep their order, and neighbouring ones are
 // written with one call. While the queue is full, downloads have to wait, which limits the memory in use. After a slow
@@ -38,7 +38,7 @@ public:
     int pendingSize() const;
     qint64 pendingBytes() const;
     unsigned maxSize() const { return capacity; }
-    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }  // most bytes in the queue
+    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }
 
     // Both return 0 to 100. The backlog tells how full the queue is. The pressure tells how slow the disk has been
     // lately, measured by the time that its writes took.

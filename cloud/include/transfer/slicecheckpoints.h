@@ -12,12 +12,11 @@ class CLOUD_API SliceCheckpoints {
 public:
     virtual ~SliceCheckpoints() = default;
 
-    // Stores the state and the finished bytes of the slices. Returns false if one of them can't be stored. For a
-    // download the others aren't stored either, for an upload they usually are.
+    // Stores the state and the finished bytes of the slices. Returns false if one of them can't be stored. Then a
+    // download's other slices aren't stored either, but an upload's usually are.
     virtual bool flush(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool flush(const QVector<SliceUploadInfo>& slices) = 0;
 
-    // These three read, add and delete the rows of a download.
     virtual bool fetch(const QString& lsid, QVector<SliceDownloadInfo>& slices) = 0;  // in the order of partIndex
     virtual bool add(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool removeDownload(const QString& lsid) = 0;

@@ -72,7 +72,7 @@ protected:
     // Called after each slice. Checks that the local file is still the same, and for a download also the remote file's
     // length. A code other than 0 ends the run, even if the slice has succeeded.
     virtual int checkFile(const SliceOutcome& outcome) = 0;
-    virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // called with the queue's mutex held
+    virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // updates the record, under the queue's mutex
     virtual void sliceEnded(const Slice& slice, int code) = 0;
     virtual int renewAddresses() = 0;
     // Returns the transfer's result after the last slice: checks the local file's length (download) or stamp (upload).
@@ -95,13 +95,13 @@ protected:
         QMutexLocker lock(&m_queue.mutex);
         change(m_queue.slices);
     }
-    // Handles a success, a stop and an expired address, which mean the same for download and upload. Returns true if
-    // the caller has to handle another failure.
+    // Handles the codes that mean the same for download and upload: a success, a stop and an expired address. Returns
+    // true if the code is a failure that the caller has to handle.
     bool hasFailed(int code);
     int countSlices(SliceState state) const;
     int mostRunningSlices() const { return m_mostRunning; }
     void pauseDispatch();  // starts no further slice for a while, or until a running one succeeds
-    // Lets other files use the free connections for now. Call it before a callback that may take long.
+    // Lets other files start slices instead of this one. Call it before a callback that may take long.
     void endDispatch();
     // Makes the running slices stop at once. Without this call they continue to their end after stop().
     void abandonRunningSlices();

@@ -3,8 +3,7 @@
 // downloads it with a client of the `net` room, and repeats this until the queue gives out no further slice.
 //
 // A worker is a job for a thread pool, which deletes it. Several workers share one queue and may share a client. The
-// caller must keep the queue until the last worker has ended, and must lock its mutex to read the records. If a request
-// fails, the same worker sends another one for the rest of the slice.
+// caller must keep the queue until the last worker has ended, and hold the queue's mutex to read its records.
 #include <QObject>
 #include <QRunnable>
 #include <QSharedPointer>

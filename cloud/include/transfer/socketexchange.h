@@ -4,10 +4,10 @@
 // heads of request and answer, time-outs, retries and stopping. After a success the connection usually stays open for
 // the next exchange with the same server.
 //
-// Before the start an exchange may be moved to another thread. From then on it belongs to that thread, which runs an
-// event loop until the outcome. There is exactly one outcome, finished() or errorOccurred(), however many attempts it
-// takes. The caller's stop test returns true when the exchange has to stop. It must be safe on any thread, because the
-// disk writer's thread calls it, too.
+// An exchange may be moved to another thread, but only before its start. Its thread must run an event loop until the
+// outcome. There is exactly one outcome, finished() or errorOccurred(), however many attempts it takes. The caller's
+// stop test returns true when the exchange has to stop. It must be safe on any thread, because the disk writer's thread
+// calls it, too.
 #include <QAbstractSocket>
 #include <QBasicTimer>
 #include <QElapsedTimer>
@@ -85,7 +85,7 @@ protected:
     struct FailureRules {
         int retries;
         std::vector<int> retryable;
-        std::map<int, int> reportedAs;  // the reported code, by the code of the failure
+        std::map<int, int> reportedAs;  // from the code of a failure to the code that is reported
     };
 
     SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent);

@@ -3,8 +3,8 @@
 #include "base/api.h"
 #include "transfer/slicequeue.h"
 
-// Returns the finished bytes of all slices together, but not more than `bound` if that is above 0. On any other thread
-// than the coordinator's, the caller holds the queue's mutex.
+// Returns the finished bytes of all slices together, but not more than `bound` if that is above 0. Threads other than
+// the coordinator's must hold the queue's mutex.
 template <class Slice>
 qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     qint64 sum = 0;

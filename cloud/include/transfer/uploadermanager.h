@@ -10,7 +10,7 @@
 
 class CLOUD_API UploaderManager : public SliceCoordinator<SliceUploadInfo> {
 public:
-    // The scheduler decides how many parts are sent at a time, for all uploads that use it together.
+    // The scheduler decides how many parts are sent at a time, for all uploads that share it.
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
                     bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 
@@ -20,8 +20,8 @@ public:
     void setFetchUrlCallback(std::function<qint64(bool force)> callback) { m_fetchUrlCallback = std::move(callback); }
     // For queues whose parts all have an address from the start: sets a callback that renews expired addresses.
     void setRefreshUrlCallback(std::function<qint64()> callback) { m_refreshUrlCallback = std::move(callback); }
-    // Sets the stamp that the file had when its parts were planned and hashed. Without it, the file's stamp at the
-    // start of the run counts.
+    // Sets the stamp that the file had when its parts were planned and hashed. The run fails if the file no longer has
+    // this stamp. Without this call, the stamp is read when the run starts.
     void setFileStamp(const FileStamp& stamp) { m_stamp = stamp; }
 
     // decides whether the run goes on after a part has ended with this result

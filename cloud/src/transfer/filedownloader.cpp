@@ -127,7 +127,8 @@ void FileDownloader::onHeader() {
     const int status = answer().status();
     if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
     RangeMatch match = isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
-    // If the server sends the whole file instead of the rest, a download that began at offset 0 begins again.
+    // A retry asks for the rest of the file. If the server sends the whole file, the download can start over, provided
+    // that it began at offset 0.
     const bool startsOver = match.size < 0 && status == 200 && !isRange && begin == 0;
     if (startsOver) match = matchRange(answer(), {});
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
@@ -135,7 +136,7 @@ void FileDownloader::onHeader() {
     if (match.size < 0) {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
         const RangeMatch whole = status == 200 && !isRange ? matchRange(answer(), {}) : RangeMatch();
-        // Has the server sent the whole file instead of the range? The length test excludes a proxy's error page.
+        // True if the server has sent the whole file instead of its rest. A proxy's error page fails the length test.
         const bool isWhole = whole.size > 0 && lengthTest && lengthTest(whole.totalSize);
         return isWhole ? closeSocket(End::Given, RangeIgnored) : closeSocket();
     }
@@ -144,7 +145,7 @@ void FileDownloader::onHeader() {
         totalSize = match.totalSize;
         return closeSocket(End::Given, TransferResult::SizeMismatch);
     }
-    // startOver() deletes the bytes that we have. So the length test comes first, which excludes a proxy's error page.
+    // startOver() deletes the bytes that we have. A proxy's error page can't cause that: it fails the length test.
     if (startsOver && !startOver()) return closeSocket();
     if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
@@ -153,8 +154,8 @@ void FileDownloader::onHeader() {
                                << "|responseTotal=" << totalSize;
     partSize = received + match.size;
     if (match.size == answer().bodySize()) keepConnection();
-    // Unless this is a range, cuts off older bytes behind `begin`: after an interruption they could be taken for new
-    // ones. The cut comes only now, when the answer is known to bring new bytes.
+    // Unless this is a range, cuts off older local bytes behind `begin`: after an interruption they could be taken for
+    // new ones. Until a suitable answer has arrived, they are kept.
     const bool isCut = isRange || received > 0 || file->size() <= begin || file->cutTo(begin);
     if (!isCut || (match.size >= worthReserving && !file->reserve(begin + received, match.size))) {
         diskFailed = true;

@@ -156,7 +156,7 @@ bool FileDownloader::awaitQueuedWrites() {
     std::unique_lock lock(references->mutex);
     while (queuedWrites > 0) {
         references->changed.wait_for(lock, askToStopEvery);
-        lock.unlock();  // the stop test may wait, and the disk writer needs this mutex
+        lock.unlock();  // shouldStop() may wait for a lock, and the disk writer needs this mutex
         if (shouldStop()) return false;
         lock.lock();
     }

@@ -36,7 +36,7 @@ public:
         if (m_file.takeName(m_wanted)) return take(m_wanted);
         if (const int code = m_file.ensureNamed()) return {code, {}, {}};
         m_arrived = fileStamp(m_file.handle());
-        // Gives up if a stop has deleted the partial file. Its path may now belong to another download's file.
+        // After a stop, the partial file's path may belong to another download's file, which must not be renamed.
         if (!isInPlace(m_file.partial())) return {TransferResult::Failed, {}, {}};
         const QString folder = folderOf(m_wanted);
         FilePlace place{TransferResult::MoveFailed, {}, {}};
@@ -79,8 +79,8 @@ private:
         return true;
     }
 
-    // Replaces the old file, unless somebody has changed it since `old` was read. replaceFile() usually renames the old
-    // file before this test, but its stamp stays equal.
+    // Replaces the old file, unless another program has changed it since `old` was read. replaceFile() usually renames
+    // the old file before the stamps are compared, but a renamed file keeps its stamp.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&
@@ -101,8 +101,8 @@ private:
         return !m_digest.isEmpty() && digestOf(path) == m_digest && fileStamp(path) == there;
     }
 
-    // Returns the place of a file that has just got its final name. If somebody has changed the file meanwhile, the
-    // stamp is the older one (see FilePlace::stamp).
+    // Returns the place of a file that has just got its final name. If the file has changed since, the stamp is from
+    // before the change (see FilePlace::stamp).
     FilePlace take(const QString& path) {
         m_file.forgetProgress();
         const FileStamp now = fileStamp(path);
@@ -132,8 +132,8 @@ QVector<FilePlace> placeAll(const QVector<CheckedFile>& files) {
         written.append(file->handle());
         beginWriteThrough(written.last());
     }
-    // Writes the bytes of all files to the disk before the first file gets its name. If bytes and names took turns, the
-    // disk might write the changed folder again for each file.
+    // Writes the bytes of all files to the disk before the first file gets its name. Otherwise the disk might write
+    // the changed folder again for each file.
     QVector<bool> onDisk = writeThrough(written);
     for (int i = 0; i < files.size(); i++) {
         if (places[i].code != TransferResult::Success) continue;

@@ -96,7 +96,7 @@ int FileUploader::openLocalFile() {
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
     }
     const FileStamp now = stampByOwnLinks(filePath);
-    // The file exists, but can't be opened for its stamp: this process may have too many files open.
+    // The file exists, but stampByOwnLinks() couldn't open it: this process may have too many files open.
     if (!now.exists() && fileStamp(filePath).exists()) return TransferResult::Failed;
     const bool isSameAsBefore = now.exists() && fileStamp(file.handle()) == now && (!stamp || *stamp == now);
     if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;

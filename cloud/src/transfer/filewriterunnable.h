@@ -30,7 +30,7 @@ public:
     qint64 offset = 0;
     qint64 size = 0;
     FileDownloader* downloader = nullptr;
-    bool isAwaited = false;     // True: the writer shouldn't wait for more buffers
+    bool isAwaited = false;     // True: the writer doesn't wait for more buffers before writing it
     QRunnable* task = nullptr;  // a job to run instead of writing bytes
 
 private:

@@ -23,7 +23,7 @@ struct Kept {
 };
 
 struct Store {
-    // Guards the members below. It isn't held while a connection is closed.
+    // Guards the members below. It is released before a connection is closed.
     std::mutex mutex;
     std::vector<Kept> kept;  // the one that has been unused for longest comes first
     bool sweepIsDue = false;

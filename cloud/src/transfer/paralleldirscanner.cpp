@@ -32,8 +32,8 @@ void visitFolder(const QString& path, const Options& options) {
     if (options->recursive && !mustStop(*options, folder)) walk(path, options);
 }
 
-// Lists a folder, and queues jobs for what is in it. On old disks a name may contain bytes that aren't valid text. The
-// caller's function gets the path with U+FFFD instead of them. No file has this path, so it can be reported as missing.
+// Lists a folder, and queues jobs for what is in it. On old disks a name may contain bytes that aren't valid text. Then
+// the jobs get a path with U+FFFD instead of these bytes, which doesn't lead to the file (see isIllegible()).
 void walk(const QString& folder, const Options& options) {
     std::vector<DirectoryEntry> entries;
     if (!listUploadable(folder, entries, options->links)) {

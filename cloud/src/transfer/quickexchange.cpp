@@ -31,7 +31,7 @@ public:
         const char* const begin = bytes.constData() + bodyBegin;
         const auto whole = head.body(QByteArray::fromRawData(begin, int(received())), false);
         if (!whole) return {};
-        // For an answer in chunks, body() has put them together in a new array.
+        // body() may have made a new array, to join an answer's chunks. Otherwise the body still lies in `bytes`.
         if (whole->constData() != begin) return QByteArray(whole->constData(), whole->size());
         bytes.truncate(bodyBegin + whole->size());
         return std::move(bytes.remove(0, bodyBegin));

@@ -21,9 +21,9 @@ struct QuickExchange {
     std::optional<QByteArray> run() const;  // returns the answer's body, or nothing after a failure
 };
 
-// Runs several exchanges, at most atATime at the same time. make() returns the exchange that can begin now, or nothing
-// to leave it out. tellEnd() is called once for each exchange, as soon as its result is known. It gets the answer's
-// body, or nothing if the exchange has failed or was left out.
+// Runs `count` exchanges, at most atATime at the same time. make() creates the exchange with this index, or returns
+// nothing to leave it out. tellEnd() is called once for each exchange, as soon as its result is known. It gets the
+// answer's body, or nothing if the exchange has failed or was left out.
 //
 // After msToBegin milliseconds, or after the first failure, all exchanges that haven't begun are left out, because the
 // server may be slow.

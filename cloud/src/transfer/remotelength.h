@@ -3,8 +3,9 @@
 // accepts() with the length that the server tells, before it writes a byte. The coordinator does the same when the
 // slice has ended.
 //
-// The remote file may be shorter than planned, unless the partial file has bytes of an earlier run. If such a short
-// download is interrupted, the next run begins at the first byte, because the remote file may be longer again.
+// If the partial file has bytes of an earlier run, the remote file must have the length that was given to plan().
+// Otherwise it may also be shorter. If such a short download is interrupted, the next run begins at the first byte,
+// because the remote file may be longer again.
 //
 // Any thread may call any member.
 #include <QtGlobal>

@@ -43,8 +43,8 @@ std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() { return lasting<
 
 using Write = std::unique_ptr<FileWriteRunnable>;
 
-// Ends an entry of the queue. If it is a buffer, gives it back and tells the download the result. If it is a QRunnable,
-// deletes that, unless its autoDelete() is false.
+// Cleans up after an entry of the queue. A buffer goes back to the pool, and its download is told the result. A
+// QRunnable is deleted, unless its autoDelete() is false.
 void settle(Write write, FileDownloader::Written result) {
     if (QRunnable* const task = write->task) {
         if (task->autoDelete()) delete task;
@@ -181,7 +181,7 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     return batch;
 }
 
-// Returns how many milliseconds the disk took.
+// Returns how many milliseconds the disk took to write the batch, or 0 for a job.
 qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
     qint64 costMs = 0;
     if (batch.front()->task) {

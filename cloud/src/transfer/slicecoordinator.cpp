@@ -74,8 +74,8 @@ void SliceCoordinator<Slice>::run() {
     m_isRunning = true;
     m_scheduler.registerTask(this);
     while (handleInbox(), !isOver()) {
-        // Don't wait if there are messages already. Their wake-up may be gone, because a callback has run an event loop
-        // of its own.
+        // Don't wait if there are messages already: if a callback has run an event loop of its own, they have woken
+        // only that loop.
         if (m_inbox->isEmpty()) loop.processEvents(QEventLoop::WaitForMoreEvents);
     }
     m_scheduler.unregisterTask(this);
@@ -305,7 +305,7 @@ template <class Slice>
 void SliceCoordinator<Slice>::save(Save what) {
     while (m_saveResult.valid()) {
         if (what == Save::Changed && !isSaveDone()) return;  // a later save() stores the changes
-        takeSaved();                                         // may begin another checkpoint, so the loop looks again
+        takeSaved();                                         // may call stop(), which can begin another checkpoint
     }
     collectProgress();
     m_savingIndexes.clear();

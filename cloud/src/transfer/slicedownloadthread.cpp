@@ -33,8 +33,8 @@ void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
         if (isComplete || isLast) return;
 
         const qint64 code = fetchRest(index, slice, speeds);
-        // A request can succeed although the disk has refused some of its bytes. The slice fails then, because another
-        // request wouldn't help.
+        // A request succeeds even if the disk has refused some of the bytes. hasArrived then lets the slice fail,
+        // because another request wouldn't help.
         hasArrived = code == TransferResult::Success;
         if (!hasArrived) noteFailure(index, code);
     }
@@ -66,8 +66,8 @@ qint64 SliceDownloadWorker::fetchRest(int index, const SliceDownloadInfo& slice,
     return code;
 }
 
-// Notes a failed request. If it hasn't brought a single byte, it is added to the transfer's failures, of which only a
-// few are allowed. The worker's first failure of this kind isn't added: the next request may use another address.
+// Notes a failed request. If no byte has arrived, the failure counts against the whole transfer. Only the worker's
+// first such failure doesn't count, because the next request may use another address.
 void SliceDownloadWorker::noteFailure(int index, qint64 code) {
     QMutexLocker lock(&m_queue->mutex);
     SliceDownloadInfo& slice = m_queue->slices[index];

@@ -2,7 +2,7 @@
 // SliceInbox takes messages from other threads to a coordinator, such as the outcomes of slices.
 //
 // The coordinator and its slices share the inbox. write() holds the mutex until it has woken the coordinator's event
-// loop. So when the coordinator has read the last message, no other thread uses the loop, which may then be destroyed.
+// loop. So once the coordinator has read the last message, no other thread uses the loop, and it can be destroyed.
 #include <QAbstractEventDispatcher>
 #include <mutex>
 #include <optional>

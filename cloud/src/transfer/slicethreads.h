@@ -1,6 +1,5 @@
 #pragma once
-// The thread pool that transfers the slices of all files. An idle thread is kept for a while, so that the next slice
-// can start at once.
+// The thread pool that transfers the slices of all files.
 #include "base/async/threadpool.h"
 
 ThreadPool& sliceThreads();

@@ -6,8 +6,8 @@
 #include "transfer/transferresult.h"
 
 namespace {
-// After this many failures at the CDN's address, a part is sent to the common one. There the failures from this number
-// on count against the whole transfer.
+// After this many failures at the CDN's address, a part is sent to the common one. When it has failed there just as
+// often, this failure and each further one count against the whole transfer.
 constexpr int failuresAllowed = 3;
 }  // namespace
 

@@ -141,7 +141,7 @@ void SocketExchange::notifyWhenWritable(bool wanted) {
 }
 
 void SocketExchange::continueSoon() {
-    if (!link->hasMoreInside()) return;  // then the socket's notifier reports further bytes
+    if (!link->hasMoreInside()) return;  // further bytes come from the socket, whose notifier reports them
     QMetaObject::invokeMethod(this, &SocketExchange::onReadyRead, Qt::QueuedConnection);
 }
 

@@ -1,5 +1,5 @@
-// After each login, the account library needs the account's routes. This file installs the function that asks the
-// service for them.
+// After each login, the room account/ needs the account's routes. This file installs the function that asks the service
+// for them.
 #include "account/routesource.h"
 #include "net/pds/cloudnetpdsbase.h"
 

@@ -7,8 +7,8 @@
 #include "links/linkusers.h"
 #include "links/serviceipcmanager.h"
 
-// Sends the account's login to a companion. Does nothing if the user has changed to another account: the last transfers
-// of the old one may still have renewed its login.
+// Sends the account's login to a companion. Does nothing if the user has changed to another account meanwhile: the last
+// transfers of the old account can still renew its login.
 template <class Link>
 static void update(Link& link, const QString& account) {
     if (AccountManager::instance()->checkAccountNotChanged(account)) link.updateAccount(account);

@@ -9,8 +9,8 @@
 namespace {
 
 // Handles what requests by the PDS API report about uploads:
-// - created(): writes the service's answer into the record that the request was made with. If this is a task's record,
-//   the answer is stored in the database, too. If it is a copy, the caller of the request has to store the answer.
+// - created(): writes the service's answer into the request's record. If the task book has this record, the answer is
+//   stored in the database, too. If the record is a copy, the caller of the request has to store the answer.
 // - hashing(): shows in the task that its file is being hashed.
 // - announcing(): stores the files' hashes before the service is asked to create the files, because the answer may get
 //   lost.

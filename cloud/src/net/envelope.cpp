@@ -76,8 +76,8 @@ qint64 readClassicXml(const RequestOptions& type, Reply& reply) {
 
 }  // namespace
 
-// Builds the document element by element. QDomDocument::setContent can't read characters beyond 16 bits, such as
-// emoji. It also expands all entities that a text declares, which can fill the memory.
+// Builds the document element by element. QDomDocument::setContent misreads emoji that are written as references
+// ("&#x1F600;"). It also expands all entities that a text declares, which can fill the memory.
 bool readXml(const QString& text, QDomDocument& document) {
     document = QDomDocument(QString());
     QXmlStreamReader reader(wellFormedXml(text));

@@ -5,7 +5,7 @@
 // Most other values mean its folders.
 //
 // Deleting several entries is a success if at least one is deleted; the result lists which were. Copying several
-// entries returns an error if one of them has failed; the result then lists only the copies before it.
+// entries returns an error if the service reports one as failed; the result then lists only the copies before it.
 #include "base/api.h"
 #include "net/spaces/spaceframe.h"
 

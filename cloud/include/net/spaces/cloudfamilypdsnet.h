@@ -1,6 +1,6 @@
 #pragma once
-// The PDS API's client for families. Beside the operations of every client, it can only copy files from the personal
-// disk to a family. Such a request goes by the account's "personal" route, and fails without it.
+// The PDS API's client for families. Beside the operations of every client, it can only copy files to or from a family.
+// Such a request goes by the account's "personal" route, and fails without it.
 #include "base/api.h"
 #include "net/pds/cloudnetpdsbase.h"
 

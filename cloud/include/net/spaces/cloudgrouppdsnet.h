@@ -1,7 +1,6 @@
 #pragma once
-// The PDS API's client for groups. Beside the operations of every client, it can only copy files from the personal disk
-// to a group. Its requests use the account's "personal" route. If there is none, they go to the general address for
-// groups.
+// The PDS API's client for groups. Beside the operations of every client, it can only copy files to or from a group.
+// Its requests use the account's "personal" route. If there is none, they go to the general address for groups.
 #include "base/api.h"
 #include "net/pds/cloudnetpdsbase.h"
 

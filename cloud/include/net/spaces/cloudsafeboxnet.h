@@ -1,9 +1,9 @@
 #pragma once
 // The classic API's client for the safe box.
 //
-// Requests need a session. A page of the host sends the safe box's password to the service and gets a session, which
-// the host passes to setSafeBoxSession(). From then on, all safe box clients of the account send this session, also
-// existing ones. If the service refuses the session, the user stays logged in.
+// Most requests need a session. A page of the host sends the safe box's password to the service and gets a session,
+// which the host passes to setSafeBoxSession(). From then on, all safe box clients of the account send this session,
+// also existing ones. If the service refuses the session, the user stays logged in.
 //
 // The classic API can't move, rename or delete anything in the safe box.
 #include "base/api.h"

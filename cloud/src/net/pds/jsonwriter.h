@@ -1,6 +1,6 @@
 #pragma once
-// Writes a JSON object as text, member by member. This takes a tenth of the time that a QJsonObject needs, which
-// matters in requests for many files.
+// Writes a JSON object as text, member by member. This is much faster than a QJsonObject, which matters in requests for
+// many files.
 #include <QByteArray>
 #include <QString>
 

@@ -44,7 +44,7 @@ qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int asse
                                                 QString dstCatalogId, QString& dynamicId) {
     dynamicId.clear();
     if (groupId.isEmpty()) return REFUSED(net::Failed) << " GroupDynamicPublish publishLocalDynamic groupId is empty";
-    if (checkLogin(Publish) != net::Success) return net::Failed;  // without a login there is no route
+    if (checkLogin(Publish) != net::Success) return net::Failed;  // the login also gets the route
     const net::Endpoint route = dynamicapi::route(*this);
     if (route.base.isEmpty()) return net::Failed;
 

@@ -21,8 +21,8 @@ struct PageRequest {
     QMap<QString, QString> headers;
     QString body;
 };
-// Reads the text of an HTTP request. Returns Success, or Failed if it isn't one. The Host header is left out, and a
-// Content-Length header gets the true length of the body.
+// Reads the text of an HTTP request. Returns Success, or Failed if it isn't one or has no header but Host. The Host
+// header is left out, and a Content-Length header gets the true length of the body.
 qint64 readPageRequest(const QString& text, PageRequest& request);
 
 class PageRelay {
@@ -35,7 +35,7 @@ public:
     bool targetHas(const char* word) const { return request.target.contains(QLatin1String(word)); }
     bool isGet() const { return request.method.compare(QStringLiteral("get"), Qt::CaseInsensitive) == 0; }
 
-    // Adds these headers. They replace headers of the same name that the page has set.
+    // Adds these headers. They replace headers that the page has set with the same name in the same letter case.
     void add(const QMap<QString, QString>& headers);
     // Adds headers that the service needs for some operations. PageRequest::target names the operation. device is a
     // description of this client.

@@ -7,8 +7,8 @@
 //     return send(BatchTrash, Call(json), reply);
 //
 // NetClient::send does everything else: headers, login, port, retries, log lines, envelope, rejected tokens.
-// Requests are constants at namespace scope, each with a name of its own. Request::all() lists them, so that a test can
-// check that each request has been tried with wrong answers.
+// Most Requests are constants at namespace scope, each with a name of its own. Request::all() lists them, so that a
+// test can check that each request has been tried with wrong answers.
 #include <QByteArray>
 #include <QDomDocument>
 #include <QJsonArray>
@@ -145,8 +145,8 @@ struct Call {
     explicit Call(const QByteArray& body) : body(body) {}
     explicit Call(const QJsonObject& json);
 
-    // For a body that contains the login. The function writes the body before each try, so that it always has the
-    // current token.
+    // The function writes the body before each try. For example, a body with the login then always has the current
+    // token.
     Call& writing(std::function<QByteArray()> writer) { return set(write, std::move(writer)); }
     // Uses this base address instead of the client's. If it names no server, the request fails.
     Call& to(const net::Endpoint& endpoint) { return set(target, Target::Base).set(base, endpoint); }

@@ -1,6 +1,6 @@
 #pragma once
 // Signatures by which some services recognise this client, and texts encrypted for the service. The secrets for both
-// are settings (account/accountnetconfig.h) and are never sent.
+// are never sent. Most of them are settings (account/accountnetconfig.h).
 #include <QCryptographicHash>
 #include <QMap>
 #include <QString>

@@ -1,7 +1,7 @@
 #pragma once
 // Opens the service's web pages with the user already signed in. The client exchanges its login token for a ticket that
-// works once. The page's address contains this ticket, encrypted with a new secret. It also contains the secret,
-// encrypted with the service's public key.
+// works once. In production, the page's address contains this ticket, encrypted with a new secret. It also contains the
+// secret, encrypted with the service's public key.
 //
 // The classic and the PDS clients share these functions. They add only their account, their headers and the addresses
 // of their API.

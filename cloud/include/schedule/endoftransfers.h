@@ -11,7 +11,7 @@ inline WorkersEnd& endOfTransfers() {
     return only;
 }
 // A thread keeps the returned object while it works on transfers. Then its requests can be broken off when the process
-// or the façade ends. Each request gets one try, unless the thread creates another Patience that allows more.
+// or the façade ends. It doesn't give requests more tries: for that, the thread creates another Patience.
 inline Patience untilTransfersEnd() { return endOfTransfers().patience(1); }
 inline std::chrono::milliseconds timeForTransfersEnd() {
     const std::chrono::milliseconds left = endOfTransfers().timeLeft();

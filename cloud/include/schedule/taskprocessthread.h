@@ -65,7 +65,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
                              std::function<bool(QString, QString, int)> notice);
-    // Logs how an upload's run has ended, and tells the host.
+    // Tells the host how an upload's run has ended, unless the user has stopped the upload. Logs errors.
     void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
 
     // ---- downloads: files from the queue, alone or many with one request ----
@@ -107,7 +107,7 @@ private:
     const int m_threadType;
     QAtomicInt m_paused{1};
     bool m_hasNoResult = false;  // true: the host gets no result now, because it comes later or the task was deleted
-    bool m_isClassic = false;    // upload() has used the classic API
+    bool m_isClassic = false;    // upload() has used the classic API, or couldn't find out which one to use
     Guarded<QString> m_currentTaskKey;
 };
 

@@ -60,11 +60,12 @@ bool NetClient::refreshAccount() {
     }
     newest.loginName = m_accountData.loginName;
     // If another client object has logged the account in again, a PDS client counts as logged in, too. A classic client
-    // only takes over the new token. It still has to call login() itself, because that also tells the system service.
+    // only takes over the new token. If it needed a login, it still has to call login(), because that also tells the
+    // system service.
     if (newest.loginId == m_accountData.loginId || m_layer == RequestLayer::Classic)
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    // Client objects that are created later begin with this data, even if the login has ended by then.
+    // Client objects that are created later can begin with this data, even if the login has ended by then.
     if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
     return true;
 }
@@ -73,8 +74,8 @@ bool NetClient::isCurrentAccount() const {
     return AccountManager::instance()->checkAccountNotChanged(m_accountData.userName);
 }
 
-// Sets the number of tries for this thread's repeatable requests while the returned object lives. Only threads in the
-// background have a Patience. On others this returns nothing and changes nothing.
+// Sets the number of tries for this thread's repeatable requests while the returned object lives. On a thread without a
+// Patience, returns nothing and changes nothing.
 static std::optional<Patience> withTries(int count) {
     if (!Patience::ofThread()) return std::nullopt;
     return std::optional<Patience>(
@@ -90,8 +91,8 @@ static void learnMissingRoutes(AccountLogin::AccountData& record) {
     AccountInterface::learnRoutes(record);
 }
 
-// Logs the account in again, with the password that AccountManager remembers until the user logs out. In the background
-// the login gets up to three tries, because callers don't repeat it. After a clear refusal there are no more.
+// Logs the account in again, with the password that AccountManager remembers. On a thread with a Patience, the login
+// gets up to three tries, because callers don't repeat it. After a clear refusal there are no more.
 static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
                        AccountLogin::AccountData& record) {
     const Patience* const background = Patience::ofThread();
@@ -125,8 +126,8 @@ qint64 NetClient::login() {
             LoginCache::notifyExpired(m_accountData);
         return code != net::Success ? code : qint64(net::Failed);
     }
-    // The login has already asked for the routes once. If no answer came, ask again only in the background, where no
-    // user waits.
+    // The login has already asked for the routes once. If no answer came, ask again only on a thread with a Patience:
+    // on others a user may be waiting.
     if (Patience::ofThread()) learnMissingRoutes(record);
     m_accountData = record;
     m_accountData.loginName = loginName;
@@ -289,8 +290,8 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     return reply.code;
 }
 
-// Returns the URL with its path and query spelled exactly as in `address`. Another spelling could break a signature, or
-// mean something else to the service.
+// Returns the URL with its path and query spelled exactly as in `address`, unless that has characters which must be
+// encoded. Another spelling could break a signature, or mean something else to the service.
 static QString withRestOf(const QString& address, const QUrl& url) {
     static const QRegularExpression restOfAddress("^[^:/?#]+://[^/?#]*([!-~]*)\\z");
     const auto match = restOfAddress.match(address);
@@ -383,8 +384,8 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const qint64 sentAt = QDateTime::currentMSecsSinceEpoch();
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
                             : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
-    // Learn the service's time from this answer, except after Call::at(): that address may lead to another service,
-    // whose clock differs.
+    // Learn the service's time from this answer. But a GuestClient or Call::at() may have asked another service, whose
+    // clock differs.
     if (m_logins && call.target != Call::Target::Address)
         ServiceClock::instance().learn(http.answeredAt(), sentAt, QDateTime::currentMSecsSinceEpoch());
     reply.text = QString::fromUtf8(reply.bytes);

@@ -142,7 +142,7 @@ Call PageRelay::call() const {
 
 QString PageRelay::read(const Reply& reply) {
     QString head = keepsHead ? reply.head : QString();
-    if (head.endsWith(LineEnd + LineEnd)) head.chop(LineEnd.size());  // its empty line is added again below
+    if (head.endsWith(LineEnd + LineEnd)) head.chop(LineEnd.size());  // the empty line is added before the body
     if (toBase64 ? reply.bytes.isEmpty() : reply.text.isEmpty()) return head;
 
     const bool isXml =

@@ -15,8 +15,8 @@
 
 static constexpr int MostTries = 3;
 
-// Returns the folder that the user has chosen for this download. Returns nothing if a host has created the task itself,
-// or if the task of a folder above is gone.
+// Returns the folder that the user has chosen for this download. Returns nothing if a host has created the file's task
+// itself, or if the task of a folder above is gone.
 static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
     if (const QString chosen = task.getdownRootDir(); !chosen.isEmpty()) return chosen;
     constexpr int MostLevels = 2000;  // ends the loop if damaged rows put a folder below itself

@@ -22,7 +22,7 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
                                      << "type is error. not file and not folder.";
     const QString lsid = file->getlsid();
     const TaskRunPtr run = TaskRun::take(lsid);
-    if (!run) return task::StopRequested;  // paused, stopped, or another thread has the run
+    if (!run) return task::StopRequested;  // paused or stopped, for example
 
     CLOUD_LOG(level::info) << "start |id=" << file->id << "|lsid=" << lsid << "|name" << file->getname()
                            << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;

@@ -28,8 +28,8 @@ static bool isAskedForWithOthers(const CloudFileBase& task) {
            file->size <= limits::LargestFreeFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
-// Begins a waiting download. For a small file, one request gets the download addresses of this file and of the small
-// files behind it in the queue.
+// Begins a waiting download. If possible, one request gets the download addresses of this file and of small files
+// behind it in the queue.
 void TaskProcessThread::beginDownload(const QString& key) {
     constexpr int MostInABatch = 100;
     const Patience patience = untilTransfersEnd();
@@ -95,7 +95,7 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     if (!task) return;
     const QString key = task->getlsid();
     const TaskRunPtr run = TaskRun::take(key);
-    if (!run) return queues().logFailed(*task);  // paused, stopped, finished, or another thread has the run
+    if (!run) return queues().logFailed(*task);  // paused or stopped, for example
     DownloadingTaskCache::instance()->add(key);
     const auto leave = qScopeGuard([&key] { DownloadingTaskCache::instance()->remove(key); });
     handleTask(run->task());  // not `task`: after a login, this task may have a new record

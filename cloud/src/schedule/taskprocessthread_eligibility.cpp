@@ -13,7 +13,7 @@ QString describe(const CloudFileBase& task) {
 }
 
 // Called if the record of an uploaded folder has lost the folder's id at the service. Takes the id from a row with the
-// same local path, account, space and parent.
+// same local path, account, space and (if known) parent.
 void recoverServerId(const FilePtr& folder) {
     const auto isSame = [&folder](const QSharedPointer<CloudFolder>& row) {
         return row && row->id != -1 && !row->getsid().isEmpty() && row->operType == OperUpload &&

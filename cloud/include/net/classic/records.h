@@ -154,7 +154,7 @@ struct CLOUD_API H5RenameParam {
     int businessType = 0;
     QString cloudID;
     QString contentSid;
-    QString newName;  // CloudDiskManager replaces it by the name that the service has given
+    QString newName;  // CloudDiskManager may replace it by the name that the service has given
     int catalogType = 0;
     bool isDir = false;
     QString path;

@@ -18,7 +18,7 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
         return REFUSED(task::Failed) << (lsid.isEmpty() ? "lsid is empty" : ", cloudFile is null. lsid=") << lsid;
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << file->getsid()
                            << ", name = " << file->getname();
-    bool isOurs;  // false: a worker calls this function, and ends the run itself
+    bool isOurs;  // false: the caller is a worker that has the run already
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run) return task::StopRequested;
 

@@ -55,8 +55,8 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
     return run->isMine() ? task::StopRequested : task::Ok;
 }
 
-// Notes for the host whether captured videos were uploaded. isEnd is false if the upload goes on: then this function is
-// called again later.
+// Notes for the host whether captured videos were uploaded. If isEnd is false, the upload goes on, and nothing is noted
+// yet.
 void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd) {
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (!isEnd || code == task::StopRequested) return;

@@ -31,8 +31,8 @@ public:
     // Find or create folders for an upload. `names` is a path: each folder lies in the one before.
     qint64 UploadcreateDir(const QString name, int parentId, int* id);
     qint64 UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids);
-    // An upload's folder has vanished at the service, where its id was goneSid. Creates it again, and uploads again
-    // what had been uploaded into it. Waits if another thread is doing so for this account.
+    // A folder that an upload has created is gone at the service, where its id was goneSid. Creates it again, and
+    // uploads again what had been uploaded into it. Waits if another thread is doing so for this account.
     qint64 bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                      const std::function<bool()>& isStopped);
     QVector<int> getDownloadListIdsCache(int id);
@@ -64,7 +64,7 @@ private:
     QString chosenDownloadDir() const override;
     QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
 
-    // Takes the run of a file's task, calls work() and ends the run.
+    // Takes the run of a file's task, calls work() and ends the run, unless work() has handed it over.
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);

@@ -20,7 +20,7 @@ public:
     virtual void begin() = 0;
     virtual qint64 connect() = 0;  // called before find(): makes sure that a client is logged in
     // Asks the service for the file's address. `source` describes the content: first as the task knows it, after the
-    // call as the service does.
+    // call as the service has last described it.
     virtual qint64 find(const CloudFile& file, QString& url, DownloadSource& source) = 0;
     // Returns further headers that a request to this address needs, such as a login.
     virtual QMap<QString, QString> headers(const QString& /*url*/) const { return {}; }

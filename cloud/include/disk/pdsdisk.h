@@ -77,8 +77,9 @@ protected:
 
     Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
                      const QString& sessionId = {});
-    // Returns whether a copy or move to another space (`target`) would end in the client's own space: a request names
-    // no space, and "/" is the top of the client's. Callers can use the id of a family or group instead of "/".
+    // Returns whether a copy or move to a family, a group or the safe box (`target`) would end in the client's own
+    // space: a request names no space, and "/" is the top of the client's. Callers can use the id of a family or group
+    // instead of "/".
     static bool missesSpace(int client, int target, const QString& folder);
     qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
                  QString& response, bool xmlToJson, bool toBase64);

@@ -43,8 +43,8 @@ qint64 ClassicOrigin::connect() {
 }
 
 // The task knows the content from a listing, which may be outdated. So this asks the service again in three cases: some
-// bytes are here already, an attempt has failed, or a large file has neither digest nor revision. If the service
-// doesn't describe the file any more, earlier bytes are given up. If it can't be asked, they are kept for a later run.
+// bytes are here already, an attempt has failed, or a large file has neither digest nor date. If the service doesn't
+// describe the file any more, earlier bytes are usually given up. If it can't be asked, they are kept for a later run.
 qint64 ClassicOrigin::lookAgain(const CloudFile& file, DownloadSource& source) const {
     // find() may be called again after the bytes have arrived. Those of a small file may then be in memory only,
     // without a partial file.

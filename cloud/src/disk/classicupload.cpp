@@ -61,7 +61,7 @@ bool ClassicUpload::isWholeButOpen(const QSharedPointer<CloudNetUploadInfo>& sta
 }
 
 // The service has all bytes. It may still be assembling the file, or have finished it by now. A new upload would drop
-// this file and send everything again. It is quicker to wait some seconds, and one more for each 100 MB.
+// an unfinished file and send everything again. It is quicker to wait some seconds, and one more for each 100 MB.
 qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     const qint64 longest = 3 + m_stamp.size / 100'000'000;  // seconds
     for (qint64 waited = 0, next = 1;; next *= 2) {

@@ -15,7 +15,7 @@
 qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
     const auto file = cache().getCloudFileByLsid(lsid);
     if (!file) return REFUSED(task::Failed) << ", cloudFile is null. lsid=" << lsid;
-    bool isOurs;  // false: a worker calls this function, and ends the run itself
+    bool isOurs;  // false: the caller is a worker that has the run already
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) return task::StopRequested;
     cache().updateUploadStatus(file);
@@ -90,7 +90,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
     qint64 code = task::Failed;
     const Net client = getCloudNetEx(folder, code, NodesOwnType);
     if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // this thread's run, or a new one if it has none
+    const TaskRunPtr run = TaskRun::take(folder->getlsid());  // this thread's run, a new one, or null
     opCloudContentReq request;
     request.cloudID = folder->getbusinessRootSid();
     request.parentCatalogID = folder->getpsid();

@@ -21,8 +21,8 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-// Copies of tasks' records, in the same order. Clients write the service's answers into these. The tasks' own records
-// are then changed through the task store.
+// Copies of tasks' records, in the same order. Clients write the service's answers into these. Then what the tasks
+// need is copied into their own records.
 class Copies {
 public:
     explicit Copies(const Files& tasks) : m_tasks(tasks) {
@@ -73,7 +73,7 @@ qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclea
     return code;
 }
 
-// Returns what the service has told about a new upload.
+// Returns what has to be stored in the task about its new upload.
 TaskFacts factsOf(const CloudFile& created, bool isWhole) {
     TaskFacts facts{{CloudDiskDb::sid, created.getsid()},
                     {CloudDiskDb::taskId, created.gettaskId()},
@@ -167,8 +167,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
             canBeFound&& copy.size <= largestQuickSend ? rows.withNextWrite(row) : rows.note({row});
         }
     });
-    if (!kept.isEmpty()) rows.nowNoted(kept);  // with an empty list, this would wait for other threads' writes
-    rows.deliver();                            // queues writes for the noted rows that aren't in `kept`
+    if (!kept.isEmpty()) rows.nowNoted(kept);
+    rows.deliver();  // queues writes for the noted rows that aren't in `kept`
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }
@@ -207,7 +207,7 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     for (int i = 0; i < tasks.size(); ++i)
         if (copies.all[i] && task::state(tasks[i]->status) == task::State::Stopped) unclear.append(copies.all[i]);
     for (const CloudFileBasePtr& copy : qAsConst(unclear)) {
-        copy->error = result::FileChanged;  // the caller then reports this file in a request of its own
+        copy->error = result::FileChanged;  // the caller then handles this file separately
         toReport.removeOne(copy);
     }
     if (!toReport.isEmpty()) code = client->batchUploadComplete(toReport);
@@ -248,8 +248,8 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
                                        << "currentSize = " << task->currentSize << ", totalSize = " << task->size;
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
-        // FileChanged: somebody else has saved other content in the file at the service. So forget that file: the next
-        // try uploads a second one beside it.
+        // FileChanged: somebody else may have saved other content in the file at the service. So forget that file: the
+        // next try uploads a second one beside it.
         if (code == result::FileChanged)
             keepFacts(*CloudDiskCache::instance(), task,
                       {{CloudDiskDb::sid, QString()},

@@ -18,7 +18,7 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
         return REFUSED(task::Failed) << (lsid.isEmpty() ? "lsid is empty" : ", cloudFile is null. lsid=") << lsid;
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << file->getsid()
                            << ", name = " << file->getname();
-    bool isOurs;  // false: a worker calls this function, and ends the run itself
+    bool isOurs;  // false: the caller is a worker that has the run already
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run) return task::StopRequested;
 
@@ -55,8 +55,8 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
     return run->isMine() ? task::StopRequested : task::Ok;
 }
 
-// Notes for the host whether captured videos were uploaded. isEnd is false if the upload goes on: then this function is
-// called again later.
+// Notes for the host whether captured videos were uploaded. If isEnd is false, the upload goes on, and nothing is noted
+// yet.
 void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd) {
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (!isEnd || code == task::StopRequested) return;

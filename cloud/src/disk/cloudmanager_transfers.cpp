@@ -57,7 +57,7 @@ qint64 CloudManager::transfer(int id, const Transfer& work, const TellEnds& tell
 }
 
 // Uploads the file. Somebody may delete its folder at the service at any time, even while the last bytes are sent. Then
-// the folder is created again.
+// the folder is created again, unless the user has chosen it as the target.
 qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
     constexpr int MostFolders = 5;
     const auto isRevoked = [&run] { return run->isRevoked(); };

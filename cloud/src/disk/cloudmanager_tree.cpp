@@ -148,9 +148,9 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     return net::Success;
 }
 
-// Removes folders from `gone` that uploads need, so that they stay in the tree. They are created again when the upload
-// goes on or is requested again. Until then an empty psid tells folderThere() that they are gone at the service. While
-// there are uploads, folders without an id stay, too: they are being created just now.
+// Removes folders from `gone` that uploads need, so that they stay in the tree. Those that an upload has created are
+// created again when it goes on or is requested again. Until then an empty psid tells folderThere() that they are gone
+// at the service. While there are uploads, folders without an id stay, too: they are being created just now.
 static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     QSet<int> targets;
     for (const CloudFileBasePtr& entry : book.all())
@@ -242,8 +242,8 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
                                    << ", err = " << code << ", businessType = " << parent->businessType
                                    << ", continue times = " << number;
         if (code == task::ParentMissing || code == task::UnknownToClassic) return code;
-        // The folder may exist, and only the answer got lost. A second request would create a second folder, or fail
-        // because of the name. So first list the parent.
+        // The folder may exist, and only the answer got lost. In some spaces, a second request would create a second
+        // folder, or fail because of the name. So first list the parent.
         const qint64 listed = refreshDirInfo(parentId);
         if (listed == net::Success) id = folderThere(parentId, name);
         if (id != Tree::NoNode) return net::Success;

@@ -9,7 +9,7 @@
 qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
     const auto task = cache().getCloudFileByLsid(lsid);
     if (!task) return REFUSED(task::Failed) << " lsid = " << lsid << ", CloudFile struct was got failure.";
-    bool isOurs;  // false: a worker calls this function, and ends the run itself
+    bool isOurs;  // false: the caller is a worker that has the run already
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) {
         CLOUD_LOG(level::critical) << " name = " << task->getname()

@@ -6,5 +6,5 @@
 
 using OriginOf = std::function<std::unique_ptr<DownloadOrigin>(const QSharedPointer<CloudFile>& file)>;
 
-// Call it on a worker's thread, which has the task's run and ends it. If a host calls it, the run begins and ends here.
+// Call it on a worker's thread, which has the task's run. If a host calls it, the run begins and ends here.
 qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf);

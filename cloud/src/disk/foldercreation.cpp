@@ -61,7 +61,7 @@ public:
             if (!m_isNameChosen)
                 if (const qint64 code = chooseName()) return code;
             if (m_isStopped()) return task::StopRequested;  // if the task goes on, its next run creates the folder
-            if (!noteRequest()) return task::DiskFull;  // without the note, the next start would create a second folder
+            if (!noteRequest()) return task::DiskFull;  // without the note, the next start could create a second folder
             if (m_isStopped()) return task::StopRequested;  // after a logout, noteRequest() has stored nothing
             m_sinceRequest.start();
             bool isThere = false;
@@ -78,7 +78,7 @@ public:
 
 private:
     // Sets the name that is requested next. If another upload is creating a folder with this name, waits for that.
-    // False: this folder was stopped meanwhile.
+    // False: the task's run was revoked meanwhile.
     bool useName(int name) {
         m_name = name;
         m_request.localPath = m_folder->getlocalPath() + (name == OwnName ? QString() : QString("(%1)").arg(name));
@@ -193,7 +193,7 @@ NameInWork::~NameInWork() {
 
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired) {
-    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // this thread's run, or a new one if it has none
+    const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // this thread's run, a new one, or null
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(nameOf(*folder, folder->getlocalPath()), isStopped);
     if (!name.isMine()) return task::StopRequested;

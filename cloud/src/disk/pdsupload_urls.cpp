@@ -83,9 +83,9 @@ qint64 PdsUpload::checkFormer() {
     return code == result::FileChanged ? qint64(task::ParentMissing) : code;
 }
 
-// The service doesn't know the upload, maybe because it is complete and only the answer got lost. A new upload would
-// then replace what another device has saved since. So this reports the upload as complete once more. Returns 0 if it
-// is complete, ParentMissing if it isn't, and any other code if that stays unknown.
+// The service doesn't know the upload, maybe because it is complete and only the answer got lost. A new upload could
+// then create a second file. So this reports the upload as complete once more. Returns 0 if it is complete,
+// ParentMissing if it isn't, and any other code if that stays unknown.
 qint64 PdsUpload::askForEnd() {
     CloudNetUploadPDSResponse begun;
     begun.m_strFileId = m_file->getsid();

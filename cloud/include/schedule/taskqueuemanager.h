@@ -4,8 +4,9 @@
 // Files wait in two lines, one for uploads and one for downloads. A line has its own threads (base/async/turns.h). Its
 // loop only tells them when they may take files. Folders and scans wait in queues, from which loops take them.
 //
-// A key in a line or queue only says that there may be work. The thread that takes it asks for the task's run. If the
-// task is ready, the thread has to work on it or put the key back, because nobody else queues it again.
+// A key in a line or queue only says that there may be work. The thread that takes it asks for the task's run, or
+// begins the scan. If the task is ready, the thread has to work on it or put the key back, because nobody else queues
+// it again.
 //
 // Any thread may call any member. The object lives as long as the process.
 #include <QSet>
@@ -107,12 +108,12 @@ public:
     void setClearDown(bool on);
     bool isClearDown() const;
 
-    // ---- batches that are being stopped, by batch number (seqNo) ----
+    // ---- for hosts: batches whose uploads the user has stopped, by batch number (seqNo) ----
     void addStopUploadKey(const QString& seqNo);
     QStringList stopUploadKeys() const { return m_stopUploadKeys.get(); }
     void clearStopUploadKeys() { m_stopUploadKeys->clear(); }
 
-    // ---- upload folders without a task, for which files wait ----
+    // ---- upload folders that no task makes, although files wait for them ----
     void addBlockRepairRequest(const BlockData& request);
     QVector<BlockData> blockRepairRequests() const { return m_blockFolders.get(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
@@ -160,14 +161,14 @@ public:
     QString describeUploadPool(bool fast, int maxItems) const;
     // Returns the key of the task at the top to which the oldest running upload belongs.
     QString firstUploadPoolTaskKey() const;
-    // Returns the key of the oldest task at the top that waits, or in which something waits.
+    // Returns the key of the oldest task at the top: a file that waits, or a folder in which something waits.
     QString oldestQueuedUploadRoot() const;
 
     // ---- jobs in the background, in two thread pools ----
     void scheduleGenericTask(std::function<void()> job, const QString& source);
     void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
 
-    // ---- a file that the caller has prepared: it is transferred next ----
+    // ---- a file that the caller has prepared: it is put in front of its line ----
     bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 

@@ -4,10 +4,10 @@
 //
 // A worker creates one for its task and calls a prepare function. Then DownloaderManager or FileDownloader fills the
 // partial file. check() compares length and hash, and transfer/fileplace.h gives the file its final name. Until then a
-// file that already has this name stays unchanged. After a pause, a lost connection or a restart, the next run
-// continues with the bytes that are there, if they are known to come from the same remote file.
+// file that already has this name stays unchanged. After a pause, a lost connection or a restart, the next run usually
+// continues with the bytes that are there (see mayResume()).
 //
-// If two tasks download the same file to the same folder, the second one gets FileInUse until the first has ended.
+// If two tasks download one file to the same folder, the second usually gets FileInUse until the first has ended.
 //
 // Only one thread at a time may use an object.
 #include <QFile>

@@ -25,8 +25,8 @@ class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
 
 public:
-    // The outcome if the server or a proxy ignores the requested range and sends the whole file. The caller has to
-    // begin again at offset 0.
+    // The outcome if a download from an offset to the end gets the whole file, because the server or a proxy ignores
+    // the requested range. The caller has to begin again at offset 0.
     static constexpr int RangeIgnored = -2;
 
     // Downloads the range start..end, both included. Its first `downloaded` bytes are in the local file already. The
@@ -41,7 +41,7 @@ public:
 
     // Sets a test for the remote file's length. It is called before any byte of an answer is written; -1 means that the
     // answer doesn't tell the length. If the test returns false, this isn't the expected file, and the outcome is
-    // SizeMismatch.
+    // usually SizeMismatch.
     void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
 
     // The reader gets all bytes with their offsets in the file, in order, before they are written. It is called on the

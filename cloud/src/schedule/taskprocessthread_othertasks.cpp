@@ -21,7 +21,7 @@ void TaskProcessThread::nonUpDownHandle() {
         return;
     }
     const TaskRunPtr run = TaskRun::take(key);
-    if (!run) return;  // paused, stopped, finished, or another thread has the run
+    if (!run) return;  // for example paused or stopped, or another thread has the run
     const bool isUpload = directionOf(*task) == Direction::Up;
     isUpload ? UploadingTaskCache::instance()->add(key) : DownloadingTaskCache::instance()->add(key);
     setCurrentTaskKey(key);

@@ -9,9 +9,8 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Files can wait for an upload folder that nobody makes at the service: its task is missing, or has ended without the
-// folder's id. The functions here make such a folder. They go down to it from the top folder, and make each folder on
-// the way that is missing, too.
+// Files can wait for an upload folder that nobody makes at the service, because its task is missing. The functions here
+// make such a folder. They go down to it from the top folder, and make each folder on the way that is missing, too.
 
 namespace {
 
@@ -90,7 +89,7 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
 // folder would be made, with a number in its name.
 bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
     const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
-    // Uploads to families and groups need the folder's path at the service, too. Without it they would wait for ever.
+    // Uploads to families and groups need the folder's path at the service, too. Without it they would fail.
     const bool hasPath = !row->getserverFilePath().isEmpty() || !isSharedSpace(root->businessType);
     if (row->getsid().isEmpty() || !hasPath || !isOfPlace(*row, *above, *root)) return false;
     level->setsid(row->getsid());
@@ -170,7 +169,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         }
         if (level->getsid().isEmpty()) {
             const int code = createCloudDirThenUpload(level);
-            if (code != 0) return;  // paused, failed, or another loop is making the folder
+            if (code != 0) return;  // for example paused or failed, or another loop is making the folder
             NetClient::pause(PauseAfterCreationMs);
         }
         above = level;

@@ -22,8 +22,7 @@ using Params = DiskManager::Params;
 
 enum class Api { Pds, Classic, None };
 
-// Asks the service about the family or group of this upload. Returns the API to use, and fills `details`, which the
-// upload needs.
+// Returns the API to use for the family or group of this upload, and fills `details`, which the upload needs.
 Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
     const int space = task->businessType;
     task->recordTimestamp("queryCloudDetail<bf>");

@@ -25,7 +25,7 @@ bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 
-// Begins a waiting upload. A small file is created at the service together with small files that wait behind it.
+// Begins a waiting upload. A small file can be created at the service together with small files that wait behind it.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
     const Patience patience = untilTransfersEnd();
@@ -64,7 +64,7 @@ void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     if (!task) return;
     const QString lsid = task->getlsid();
     const TaskRunPtr run = TaskRun::take(lsid);
-    if (!run) return queues().logFailed(*task);  // paused, stopped, finished, or another thread has the run
+    if (!run) return queues().logFailed(*task);  // for example paused, or another thread has the run
     UploadingTaskCache::instance()->add(lsid);
     int code = 0;
     const CanRun can = mayRun(task, code);
@@ -122,7 +122,7 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
 
 // Handles the result of the request that creates the group's files at the service:
 // - Files whose content the service has already are finished.
-// - Tiny files that have got an address are sent by this thread.
+// - This thread tries to send the tiny files that have got an address.
 // - All others go back to the line, and are uploaded one by one.
 // This thread already has the files' runs, and take() returns them again.
 void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,

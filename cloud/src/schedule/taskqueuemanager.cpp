@@ -132,14 +132,14 @@ bool TaskQueueManager::isPauseUploadAll() const { return book().isShut(Gate::Pau
 void TaskQueueManager::setClearDown(bool on) { setGate(Gate::StopDownloads, on); }
 bool TaskQueueManager::isClearDown() const { return book().isShut(Gate::StopDownloads); }
 
-// ---- batches that are being stopped ----
+// ---- batches whose uploads the user has stopped ----
 
 void TaskQueueManager::addStopUploadKey(const QString& seqNo) {
     const auto keys = m_stopUploadKeys.hold();
     if (!seqNo.isEmpty() && !keys->contains(seqNo)) keys->append(seqNo);
 }
 
-// ---- upload folders without a task ----
+// ---- upload folders that no task makes ----
 
 void TaskQueueManager::addBlockRepairRequest(const BlockData& request) {
     {

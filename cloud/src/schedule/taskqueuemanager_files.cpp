@@ -79,6 +79,6 @@ bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool) 
 void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool) {
     if (!task)
         CLOUD_LOG(level::critical) << "skip null download schedule";
-    else if (!isClearDown())  // otherwise the book queues it when the gate opens
+    else if (!isClearDown())  // behind a shut gate it would get no run
         goOnApart(Direction::Down, {task});
 }

@@ -72,7 +72,7 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
 }
 
 UploadEnds::~UploadEnds() {
-    QStringList folders;                      // those whose listings have changed
+    QStringList folders;                      // those whose listings may have changed
     QHash<QString, CloudFileBasePtr> ofRoot;  // one task of each top folder, to update the folder once
     for (const Ended& ended : qAsConst(m_ended)) {
         CloudFileBase& task = *ended.task;

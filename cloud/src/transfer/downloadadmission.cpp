@@ -33,7 +33,7 @@ void restartRamp(DownloadHddDiskState& state, qint64 now) {
     state.rampStartMs = now;
 }
 
-// Returns true if the disk has been busy for so long that only one large download may run.
+// Returns true if the disk has been busy for so long that the limit of downloads has to be 1.
 bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumber, qint64& busyHighMs) {
     if (busy < BusyDisk) {
         state.busyHighSinceMs = 0;

@@ -8,7 +8,7 @@
 
 struct FileDownloader::References {
     std::mutex mutex;                 // guards the members below
-    std::condition_variable changed;  // notified when `count` changes
+    std::condition_variable changed;  // notified by release()
     int count = 0;
     // True: waitForComplete() deletes the downloader when `count` is 0. Otherwise, release() does it.
     bool isAwaited = false;

@@ -60,13 +60,13 @@ Failure tasks::whyFailed(const Task& reason, const Task& task) {
     const bool isUpload = reason->operType == OperUpload;
     if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
     const QString gone = about + ": It isn't here any more and hasn't been uploaded.";
-    // Don't advise "clear" for a file in a folder: the next "put" of the folder takes the file off the list anyway. If
-    // "clear" had removed the folder's task before, "put" could make a second folder in the cloud.
+    // Don't advise "clear" for a file in a folder: it may remove the folder's task, and then the next "put" could make
+    // a second folder in the cloud. Without "clear", this "put" takes the file off the list.
     return {Failure::General, reason == task ? gone + ' ' + quotedCommand("clear") + " takes it off the list." : gone};
 }
 
-// Returns whether the file's folder lists it. This also works if the file's name isn't valid text, so that a path in a
-// QString doesn't lead to it.
+// Returns whether the file is in the list of its folder's entries. This also finds a file whose name isn't valid text,
+// although no path in a QString leads to it.
 static bool isListed(const QFileInfo& file) {
     std::vector<DirectoryEntry> entries;
     if (!listDirectory(file.path(), entries, Links::Followed)) return !::isGone(file.path());

@@ -14,7 +14,7 @@ constexpr int MostRows = 8;  // of each list; more wouldn't leave room on the sc
 
 constexpr int Hashing = 16;
 
-// Returns the word for a row's state. The library numbers the states for its pages.
+// Returns the word for a row's state, which is a number in the library's lists.
 QString stateText(const QJsonObject& row) {
     static const QMap<int, QString> states{{1, "uploading"}, {2, "paused"},      {3, "waiting"},
                                            {4, "uploaded"},  {5, "downloading"}, {6, "paused"},

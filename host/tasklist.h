@@ -16,7 +16,7 @@ QString numberText(int id, TaskKeeper::Kind keeper);
 
 // Returns the lists of uploads, downloads and finished transfers. `stopped`, from TransferNotes, becomes a fourth list.
 QJsonObject read(const QJsonArray& stopped = {});
-// Key in the lists: true while a request is still running, so that the library may find more files.
+// Key in the lists: true while a request is still running, which may add more files.
 constexpr char IsSearching[] = "isSearching";
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);

@@ -12,8 +12,8 @@ public:
     TransferNotes();  // reads the notes of the account that is logged in
     bool save();      // false if the file can't be written
 
-    // Call ask() for each file and folder before it is requested; `id` is that of a download at the service. Then call
-    // haveAsked(). If the library has taken all requests, this deletes older notes about these files and folders.
+    // Call ask() for each file and folder before it is requested; `id` is a download's sid. After the request call
+    // haveAsked(). If the library has taken everything, this deletes older notes about these files and folders.
     void ask(tasklist::Kind kind, const QString& path, const QString& id = {});
     void haveAsked(bool isAllTaken);
 
@@ -28,7 +28,7 @@ public:
     // Notes the requests that have no task in `taken`. Call it if the process ends before the library has answered.
     void addUntaken(const Tasks& taken);
     void clear() { m_stopped = m_before = {}; }
-    // Deletes the notes with these names. A name that had a note is removed from `unknown`.
+    // Deletes the notes with these names. `unknown` has the names that fit no task; those with a note are removed.
     void clear(const QStringList& names, QStringList& unknown);
 
 private:
@@ -36,6 +36,6 @@ private:
 
     const QString m_place;
     QJsonArray m_asked, m_stopped;
-    QJsonArray m_before;  // older notes about the requested items; haveAsked() deletes them or puts them back
+    QJsonArray m_before;  // notes that ask() took out of m_stopped; haveAsked() puts them back if something was refused
     bool m_isAsking = false;
 };

@@ -43,8 +43,8 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     TaskQueueManager::instance()->setClearDown(false);
 }
 
-// Returns the name that an upload has got in the cloud. While the process is ending, this doesn't ask the service,
-// because the user would have to wait, and returns the upload's own name.
+// Returns the name that an upload has got in the cloud. But while the process is ending, returns the requested name, so
+// that the user needn't wait for the service.
 QString Transfers::nameAtService(const CloudFileBase& sent) const {
     return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, targetFolder);
 }
@@ -57,13 +57,13 @@ static void print(const char* outcome, const QString& what, qint64 size) {
 // entries.
 Transfers::Folder* Transfers::folderOf(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
-    const bool isOfTree = task->realDownloadId != -1;  // unlike ClassicTasks::has(), also true for stopped tasks
+    const bool isOfTree = task->realDownloadId != -1;  // ClassicTasks::has() would overlook stopped tasks
     const bool isOfAsked =
         isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
     if (!isOfAsked) return nullptr;
     const QString path = task->getlocalPath();
     if (!isUpload) {
-        // The key is the folder's local path. Its name can differ from the one in the cloud, such as "Trips (1)".
+        // Only the tasks tell a downloaded folder's local name, such as "Trips (1)". So `folders` gets its entry here.
         const int end = path.indexOf('/', task->getdownRootDir().size() + 1);
         const bool isInFolder = end != -1 || task->nodeType == NodeFolder;
         return isInFolder && asked.contains(task->getlsid()) ? &folders[path.left(end)] : nullptr;
@@ -106,9 +106,9 @@ void Transfers::report(const Task& task) {
     };
     Folder* const folder = folderOf(task);
     if (folder) folder->missing.insert(task->getlsid());
-    // put() stops the tasks of files that no longer exist on this computer, and their folder may end as stopped, too.
-    // With STAGE_DONE, all its other files have arrived. Then it is only reported as stopped if the user has stopped or
-    // cleared something in it, which `givenUp` or `notes` tells.
+    // put() stops the tasks of files that are gone from this computer, and their folder may end as stopped, too. If it
+    // has STAGE_DONE, all its other files have arrived. Then it is reported as stopped only if the user has stopped or
+    // cleared something in it: see `givenUp` and `notes`.
     const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
         missing[task->getlsid()] = Failure::General;
@@ -237,7 +237,7 @@ QStringList Transfers::adviceOnMissing() {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
         // If a file or folder that the command names is gone or needs another name, the same command can't help.
         const bool isTyped = !folderOf(task);
-        const bool isMade = !task->getsid().isEmpty();  // the service has accepted the folder's own name
+        const bool isMade = !task->getsid().isEmpty();  // if so, the refused name is that of a file in the folder
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))

@@ -29,8 +29,7 @@ public:
 
     // Carries out words[0]: "pause", "start", "stop" or "clear". The other words are numbers or names of tasks. Without
     // any, the command is for all tasks. Returns the lists (host/tasklist.h) with HasAllArrived, OnlyPaused and, if
-    // something went wrong, a text "problem". Any other command only returns the lists. For "tasks" they also name each
-    // failed file.
+    // something went wrong, a text "problem". If words[0] is "tasks", the lists also name each failed file.
     QJsonObject command(const QStringList& words);
     static constexpr char HasAllArrived[] = "hasAllArrived";  // key in the answer: true if all files have arrived
     // Key in the answer: the number of paused transfers. But it is 0 if others still run, have failed or were stopped.
@@ -50,8 +49,8 @@ private:
     void watch(const Tasks& tasks);
     void watchAgain(const Tasks& known);
     void startHeld();
-    // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for the host's own work before a
-    // request, such as comparing files. If this is interrupted, only `notes` remembers the request.
+    // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for what the host does before it
+    // calls the library, such as comparing files.
     void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
     [[noreturn]] void leaveRequest(bool isOfLibrary);
     void takeRest(const Ask& ask);
@@ -94,7 +93,7 @@ private:
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
     QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
     QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
-    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, wholly or in part
+    QSet<QString> givenUp;                    // lsids of tasks in which the user has stopped or cleared something
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and

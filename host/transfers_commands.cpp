@@ -94,8 +94,8 @@ QJsonObject Transfers::command(const QStringList& words) {
 
 QJsonObject Transfers::answer() const {
     QJsonObject answer = tasklist::read(notes.stopped());
-    // Call hasFoundAll() before looking at the tasks. Otherwise a scan could end in between, and the files that it has
-    // found would be overlooked.
+    // Call hasFoundAll() before tasks::all(). In the other order, a scan could add its last files and end between the
+    // two calls, and these files would be overlooked.
     bool isMoreMissing = !classictasks::hasFoundAll() || missing.contains({}) || !notes.stopped().isEmpty();
     int paused = 0;
     for (const Task& task : tasks::all()) {

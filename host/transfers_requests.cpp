@@ -80,11 +80,11 @@ void Transfers::leaveRequest(bool isOfLibrary) {
     endProcessWork();
     watch(findMade());
     const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
-    // Leaves out ended tasks of earlier requests: they may have transferred an older version of the same file.
+    // An ended task of an earlier request isn't this request's: it may have transferred an older version of the file.
     const auto isOfRequest = [this](const Task& task) {
         return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
     };
-    // In the classic tree, a request that the library has got needs no note: it goes on after the next login.
+    // The library itself stores the requests that it gets for the classic tree. So only other requests need a note.
     if (!isClassic || !isOfLibrary) notes.addUntaken(filtered(tasks::all(), isOfRequest));
     notes.save();
     const Failure end = interrupted(false);
@@ -147,8 +147,8 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     };
     Tasks gone;
     for (const Task& task : tasks::all()) {
-        // In the classic tree each file in a folder has a task, whose target isn't targetFolder but a folder in it. So
-        // don't compare targets there.
+        // In the classic tree, each file in an uploaded folder has a task of its own, which goes to a folder below
+        // targetFolder. So the task's target isn't compared there.
         const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
         const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
         if (tasklist::kindOf(task) != tasklist::Uploads || !isOf(*askedDrive, task) || !isSameTarget) continue;
@@ -163,8 +163,8 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     return gone;
 }
 
-// By a symbolic link, a folder can have two paths. If a transfer is on its way by one path and the user types the other
-// one, these functions return the path of the transfer. Otherwise the library would begin a second transfer.
+// Symbolic links can give a folder two paths. If an unfinished transfer has one of them and the user types the other,
+// knownUploads() and knownTarget() return the transfer's path. Otherwise the library would begin a second transfer.
 static QVector<QString> knownUploads(const QStringList& paths) {
     const auto pathOf = [](const QString& path) { return QDir::cleanPath(QFileInfo(path).absoluteFilePath()); };
     QVector<QString> onTheirWay;
@@ -178,8 +178,8 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
         const QString root = task->getdownRootDir();
         return root.isEmpty() ? QFileInfo(task->getlocalPath()).path() : root;
     };
-    // Take the path of an unfinished download only if it is for the same items. Otherwise keep the path that the user
-    // has typed: if a symbolic link is changed later, the two paths lead to different folders.
+    // Use an unfinished download's path only if the download is for one of `items`. Otherwise keep the path that the
+    // user has typed: if a symbolic link is changed later, the two paths lead to different folders.
     const auto isAsked = [&](const Task& task) {
         const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
         return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
@@ -193,8 +193,8 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
-// Returns whether the task's path now leads to another folder with another file, for example on the next memory card.
-// Then the new file needs a task of its own.
+// Returns whether the task's path now leads to another file in another folder, for example after the user has changed
+// the memory card. Then this file needs a task of its own.
 static bool isOfFormerCard(const Task& task) {
     const auto file = task.dynamicCast<CloudFile>();
     return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
@@ -344,8 +344,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     QVector<CloudH5DownloadRequest> wanted;
     goOn([&] {
         download(again);  // lets the library scan these folders again, as they may contain new files
-        // In the classic tree, `fresh` may include files that are being downloaded already. If one of them arrived
-        // during missingOf(), it could be downloaded again. So call missingOf() here, where no task runs yet.
+        // In the classic tree, `fresh` may include files with an unfinished download. If one of them arrived while
+        // missingOf() compares files, it could be downloaded again. So call missingOf() here, where no task runs yet.
         if (isClassic) wanted = missingOf(fresh, target);
     });
     startHeld();
@@ -356,8 +356,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             if (request.type == kind) chosen << request;
         download(chosen);
     };
-    // Requests the files first, because their names were free a moment ago. The request for folders takes longer, and
-    // meanwhile the user may save something under these names.
+    // Requests the files before the folders, which take longer. Meanwhile the user could save something under a name
+    // that missingOf() has chosen for a file.
     const auto ask = [&] {
         askFor(CloudH5DownloadRequest::File);
         askFor(CloudH5DownloadRequest::Folder);

@@ -30,10 +30,10 @@ QString commandText(const Options& options, const QString& verb, const QStringLi
 
 namespace {
 
-// The last name of a command can mean one more file to transfer, or the target folder. This tells how to type either.
+// The last name of a command can mean one more file to transfer, or the target folder. To tell which, users type:
 struct Readings {
-    QString forAll;  // for one more file: the target to type after it, "/" or "."
-    QString place;   // for the target folder: a path that can't mean anything else; empty if there is no such folder
+    QString forAll;  // this target behind the last name, if that is one more file: "/" or "."
+    QString place;   // this path instead of the last name, if that is the target folder; empty if there is none
 };
 
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,

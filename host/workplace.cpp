@@ -24,7 +24,7 @@ constexpr int LongestAnswerMs = 30000;  // until it has answered; "stop" may wai
 
 QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/" + name; }
 
-// Locks a file, so that only this process transfers for the user. Nothing closes the file, because the library writes
+// Locks a file, so that only this process transfers for the user. The file is never closed, because the library writes
 // to its databases until the very end. When the process has ended, even by a crash, the system releases the lock.
 void lockPlace(const QString& account) {
     const QString path = placeFor("host.lock");

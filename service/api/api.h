@@ -59,7 +59,7 @@ public:
     void json(const QString& path, const JsonHandler& handler);
     void jsonWithoutLogin(const QString& path, const JsonHandler& handler);
     // Adds an endpoint of the classic API for families and groups. Its requests need a login, too. The handler returns
-    // the whole answer, to which a "result" with the result code is added.
+    // the whole answer except the member "result", which has the result code.
     void spaceJson(const QString& path, const JsonHandler& handler);
     // Adds an operation to an interface of the classic API, such as "ICatalog". Its requests need a login, and the
     // body's outermost element has the operation's name.

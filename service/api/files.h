@@ -7,18 +7,17 @@ namespace cloudservice {
 // Returns the space that a request is for. That is a family's or group's space if isShared(), the mounted drive if the
 // request was sent to its address, the safe box if the request carries a session of it, and else the account's disk.
 Space& spaceOf(const JsonCall& call);
-Space& mountedSpace(const JsonCall& call);  // throws a Refusal if the mounted drive doesn't support the request
+Space& mountedSpace(const JsonCall& call);  // the mounted drive; throws a Refusal if it can't serve the request
 bool isShared(const JsonCall& call);        // whether the request is for a family or group
 
 // Returns the name of the hash algorithm for the request's space.
 QString hashName(const JsonCall& call);
 Digest digestNamed(const QString& name);
 
-// Returns the description of a file or folder for an answer.
 QJsonObject describe(const JsonCall& call, const Node& node);
 
-// The page of a longer list that a request's pageInfo asks for. The client names a page by a cursor, which is `prefix`
-// with the number of items before the page.
+// The page of a longer list that a request's pageInfo asks for. The client names a page by a cursor: `prefix`, then
+// the number of items before the page.
 class Page {
 public:
     explicit Page(const JsonCall& call, const QString& prefix = {});

@@ -24,8 +24,7 @@ Response vipLevel(Backend& backend, const Request& request) {
     }
 }
 
-// Returns the right signature for a request. It is made from the headers that describe the computer, in this order, and
-// from the body's data.
+// Returns the right signature for a request. It is made from these headers, in this order, and from the body's data.
 QByteArray partnerSignature(const Backend& backend, const Request& request, const QString& data) {
     QByteArray text = "POST&/token/sso/getToken/v1";
     for (const char* name :

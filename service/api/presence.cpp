@@ -1,5 +1,5 @@
 // Clients report when they go online or offline. These reports are signed, and the account's name in them is encrypted.
-// Clients also ask for the user's membership.
+// Clients also ask for the user's VIP membership.
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"

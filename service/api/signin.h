@@ -1,5 +1,5 @@
 #pragma once
-// Constants that a client needs for opening web pages with the user signed in.
+// A client's settings for opening web pages with the user signed in.
 
 namespace cloudservice {
 

@@ -13,8 +13,8 @@ namespace {
 
 Response refuse(int status, const QByteArray& why) { return Response::text(status, "text/plain", why + '\n'); }
 
-// The answer if the body wasn't stored completely, because the upload was dropped or the local disk is full. If the
-// connection was cut, nobody gets this answer.
+// The answer if the body wasn't stored completely, because the upload was deleted meanwhile or the local disk is full.
+// If the connection was cut, nobody gets this answer.
 Response refuseCutBody() { return refuse(500, "The body could not be kept whole."); }
 
 Response download(Backend& backend, const Request& request) {
@@ -88,9 +88,8 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     offset = range->first;
 }
 
-// Receives a file from an offset to its end. The answer has the result code in the element <resultCode>. Answers of
-// Api::xml() have it in an attribute instead. For most refusals the HTTP status is an error, too, because some clients
-// only look at that.
+// Receives a file from an offset to its end. A refusal has its code in the element <resultCode>. For most refusals the
+// HTTP status is an error, too, because some clients only look at that.
 Response uploadWhole(Backend& backend, const Request& request, const Upload& upload) {
     const auto reach = [&](qint64 at) {
         backend.uploads.change(upload.id, [&](Upload& changed) { changed.received = std::max(changed.received, at); });

@@ -83,7 +83,7 @@ public:
     struct Upload {
         QString id;
         QStringList addresses;     // one for each part, for PUT or POST
-        QStringList cdnAddresses;  // like `addresses`, but the client has to add "&yun-sid=USER-TIME-NUMBER"
+        QStringList cdnAddresses;  // the same through a CDN; the client has to add "&yun-sid=USER-TIME-NUMBER"
         QString address;  // for a POST of the bytes that are missing; needs a login and the header "uploadtaskID: id"
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // partSize 0: a single part
@@ -110,8 +110,8 @@ public:
     void offerSkin(const OfferedSkin& skin);
     void setGreyStatus(int status);  // other than 0: clients show their pages in grey
 
-    // Faults. Each call of a function with `requests` adds one, for the requests that `requests` selects. clearFaults()
-    // ends them all.
+    // Faults. Each function with the parameter `requests` adds a fault that affects these requests. clearFaults() ends
+    // all faults.
     void fail(int httpStatus, const Requests& requests);
     void failNth(const QString& path, int n, int httpStatus) { fail(httpStatus, {path, {}, n}); }
     // Answers with this result code in the body, as the service itself does when it refuses a request. Has no effect on

@@ -5,7 +5,7 @@
 namespace cloudservice {
 
 // Decrypts AES-128 or AES-256, depending on the key's length. The mode is CBC with an initialization vector, and ECB
-// without one. Returns null if that fails, as it nearly always does with a wrong key.
+// without one. Returns null after an error. A wrong key nearly always causes one.
 QByteArray decrypt(const QByteArray& cipher, const QByteArray& key, const QByteArray& vector = {});
 // Decrypts a text whose first 16 bytes are the initialization vector.
 QByteArray decryptBehindVector(const QByteArray& text, const QByteArray& key);

@@ -62,7 +62,7 @@ Trouble Faults::meet(Request& request) {
     std::lock_guard lock(mutex);
     for (Rule& rule : rules) {
         if (!fits(rule.requests, request) || ++rule.seen < rule.requests.first) continue;
-        // For a Budget, requests.count is a number of ended connections, not of requests. Budget::take() counts them.
+        // A Budget ends requests.count connections. Budget::take() counts them, because not every request ends one.
         if (rule.kind == Rule::Kind::Budget) {
             trouble.budgets.push_back(rule.budget);
             continue;

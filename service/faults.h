@@ -23,8 +23,8 @@ namespace cloudservice {
 // How a connection ends when its Budget is used up.
 enum class End { Close, Reset, Stall };
 
-// Ends connections after a number of bytes. The bytes are counted over all requests that the rule affects. When they
-// are used up, the connection that would carry the next byte ends, and the count starts again.
+// Lets `bytes` bytes pass, counted over all requests that the rule affects. The connection that would carry the next
+// byte ends. This repeats until `count` connections have ended.
 class Budget {
 public:
     Budget(End end, qint64 bytes, int count) : end(end), bytes(bytes), left(bytes), count(count) {}
@@ -81,8 +81,8 @@ public:
     void add(Rule rule);
     void clear();  // also waits until no request is delayed any more
     int connectionsEnded() const;
-    // Returns the faults for this request. Two kinds are stored in the request itself, where its handler finds them: to
-    // refuse it, and to ignore its Range header.
+    // Returns the faults for this request. Only those that its handler has to produce are stored in the request itself:
+    // Kind::Refuse and Kind::IgnoreRange.
     Trouble meet(Request& request);
 
 private:

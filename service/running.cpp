@@ -73,8 +73,7 @@ Response Cloud::Running::answer(Request& request) {
 void Cloud::Running::answering(const Request& request, int status) {
     constexpr size_t Kept = 1000;
     std::lock_guard lock(mutex);
-    // Don't count a request that arrived before the last forgetRequests(). For example, the server may notice late that
-    // a client was killed.
+    // Don't count a request that arrived before the last forgetRequests() and ends only now.
     if (request.period != period) return;
     ++counts[request.path];
     latest.push_back(

@@ -1,7 +1,7 @@
 #pragma once
-// Batch tasks: jobs in which the service changes many files for a client, for example deletes them. The client starts
-// one by a request, and asks for the result by another. The service does the work at once, but a test can let it say
-// for a while that the task is running. Thread-safe.
+// Batch tasks: jobs in which the service changes many files for a client, for example deletes them. The client's first
+// request starts the task, and later ones ask for the result. The service does the work at once, but a test can let it
+// say for a while that the task is running. Thread-safe.
 #include <QHash>
 #include <QString>
 #include <QStringList>

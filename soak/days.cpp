@@ -34,7 +34,7 @@ private:
     void edit(End end);
     std::string write(End end, const QString& path);
     void putAnother();
-    void writeOwn();  // writes files where the download will put its own
+    void writeOwn();  // the user writes files with the names of those to be downloaded
     void closeToOthers();
     void choose();
     void expectRelative();
@@ -95,7 +95,7 @@ Game::Days::Days(Game& game)
       m_name(QString("day by day %1 of").arg(m_wish->number)),
       m_here(game.folder(*m_wish)),
       m_drive(game.shelfOf(*m_wish).drive),
-      // The classic tree forgets what it has downloaded from the safe box. So old versions may stay beside new ones.
+      // The classic tree forgets what it has downloaded from the safe box. So an old version may stay beside a new one.
       m_keepsOld(m_source == Here ? m_wish->space->keepsBoth()
                                   : m_wish->space->entry == ClassicEntry && m_wish->space->type == SafeBoxSpace) {
     m_wish->names = QStringList{m_name};
@@ -192,7 +192,7 @@ void Game::Days::edit(End end) {
 void Game::Days::putAnother() {
     note("another folder takes its place");
     if (m_target == Here) {
-        QDir(m_here).removeRecursively();  // everything that was downloaded, also under another name
+        QDir(m_here).removeRecursively();  // not only m_name: the download may have got another name
         QDir().mkpath(m_here);
         m_needed.clear();
         m_private.clear();
@@ -207,7 +207,8 @@ void Game::Days::putAnother() {
         if (arrived[content] < count) m_allowed.insert(content);
         count = std::min(count, arrived[content]);
     }
-    allowAll();  // the service keeps old versions whose newer ones were never uploaded
+    // An old version stays at the service if the user moved the folder away before the newer one was uploaded.
+    allowAll();
     fill();
     need(filesAt(m_source));
 }
@@ -230,7 +231,7 @@ void Game::Days::closeToOthers() {
     }
 }
 
-// Downloads a single file. It may replace the local file of this name.
+// Downloads a single file, which may replace the local file with its name.
 void Game::Days::choose() {
     const FileTree files = filesAt(m_source), own = filesAt(m_target);
     const auto& [path, content] = *std::next(files.begin(), m_random.below(int(files.size())));
@@ -242,7 +243,7 @@ void Game::Days::choose() {
     request["dir"] = folder;
     m_game.ask("download", request);
     const auto former = own.find(path);
-    // The folder's download may bring the same file. Then one copy is enough, but two are also right.
+    // The download of the whole folder may bring this file, too. One copy is enough, but there may be two.
     const int needed = std::max(m_needed[content], 1);
     replace({former == own.end() ? std::string() : former->second, content}, true);
     m_needed[content] = needed;
@@ -257,8 +258,7 @@ void Game::Days::expectRelative() {
     note("a relative will write " + path);
     const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
         drive.put(path, 1000, text);
-        // Ask former() which version put() has replaced. A look before put() could miss one that the upload writes in
-        // between.
+        // Ask after put() which version it has replaced. Before put(), the upload could still write another one.
         const std::string former = drive.former(path);
         (*edits)->append({former, drive.tree().at(path.toStdString())});
     };
@@ -269,8 +269,8 @@ void Game::Days::hearOfRelatives() {
     m_game.m_service.clearFaults();
     for (const Edit& edit : m_edits->take()) {
         replace(edit, true);
-        // The folder may have "a.txt" and "a(1).txt" with the same content. If the relative's file has taken the name
-        // "a.txt" at the service, both may become one "a(1).txt" there.
+        // Two local files, "a.txt" and "a(1).txt", may have the same content. If another user has written an "a.txt" at
+        // the service, both may be uploaded as "a(1).txt". Then one copy is enough.
         for (auto& [content, count] : m_needed) {
             if (count > 1) m_allowed.insert(content);
             count = std::min(count, 1);
@@ -298,8 +298,8 @@ void Game::Days::sleep() {
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    // Don't change permissions while the download is paused. Then only a digest could show that nobody has edited the
-    // old file, but the task has the new version's digest already. So the library would keep the old file, too.
+    // Don't change permissions while the download is paused: old files would look edited, and the library would keep
+    // them beside the new ones. Only their digests could show the truth, but the tasks have those of the new versions.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }
@@ -382,8 +382,8 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
-    // comesAgain: the classic tree uploads unchanged files each time. If the service has added a number to a file's
-    // name, it doesn't recognise the next upload, and stores another copy.
+    // comesAgain: the classic tree uploads unchanged files each time. If a file has got a number in its name at the
+    // service, the next upload may make another copy.
     const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
         if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))

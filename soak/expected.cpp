@@ -79,7 +79,7 @@ void Expected::mustMiss(const std::string& path) {
 void Expected::wantOnce(const std::vector<std::string>& names, const FileTree& tree) {
     mayMiss(names[0]);
     for (const auto& [rest, content] : tree) allow(names[0] + rest, content);
-    std::map<std::string, Entry> known;  // what is allowed at names[0]; the loop below allows it at all names
+    std::map<std::string, Entry> known;  // what may lie at names[0], and from now on at all names
     for (const auto& [at, entry] : m_entries)
         if (isWithin(at, names[0])) known[at.substr(names[0].size())] = entry;
     for (const std::string& name : names)

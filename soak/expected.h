@@ -29,8 +29,7 @@ public:
     void mayBeDoubled(const std::vector<std::string>& names);
     // The file existed before a transfer. It must stay and have one of these contents, even if mayMiss() is called.
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // There may also be copies with a number in their names. For example, the library repeats a request that got no
-    // answer, and the service carries out both.
+    // There may also be copies with a number in their names, for example if the service carries out a request twice.
     void allowCopies() { m_mayHaveCopies = true; }
     // Returns one line for each difference.
     QStringList compare(const FileTree& found) const;

@@ -6,7 +6,7 @@
 #include "random.h"
 
 QString madeUpName(Random& random, int number);  // the number makes the name unique
-// Returns `path` with its last name in upper case or in another Unicode normalization. Empty if nothing changes.
+// Returns `path` with its last part in upper case or in another Unicode normalization. Empty if nothing changes.
 QString twinOf(Random& random, const QString& path);
 qint64 madeUpSize(Random& random);
 

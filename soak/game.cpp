@@ -169,7 +169,7 @@ void Game::upload(bool isHuge) {
     request(wish, "upload", uploadOf(wish, wish.names, QString::number(wish.number)));
 }
 
-// Uploads the same files to two spaces. Nobody changes them afterwards, or the spaces could get different versions.
+// Uploads the same files to two spaces. The user doesn't change them afterwards, so both must get the same versions.
 void Game::uploadToTwo() {
     upload(false);
     Wish& first = *m_wishes.back();
@@ -269,8 +269,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     if (!m_random.percent(4)) {
         const int code = ask(what, command)["code"].toInt();
         const Entry entry = wish.space->entry;
-        // isAtOnce: the library may ask the service before this request returns, so a fault there can make it fail.
-        // For example, an upload to a group first creates a post at the service.
+        // isAtOnce: the library may send requests to the service before this call returns. If one fails, so does the
+        // call. For example, an upload to a group first creates a post at the service.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
                               (wish.space->type == GroupSpace && wish.list == Uploads);
         if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))
@@ -326,8 +326,8 @@ void Game::clickAll(Click click) {
         awaitObedience(list, page, click);
 }
 
-// This also clears uploads of folders in which every file has failed. Nobody can start them again after that, so these
-// folders may be missing at the service.
+// Clears the lists of finished transfers. This also clears uploads of folders in which every file has failed. Then
+// nobody can start them again, so these folders may be missing at the service.
 void Game::clearFinished() {
     const QJsonArray before = ask("unfinished")["tasks"].toArray();
     note("clear what is finished");
@@ -343,7 +343,8 @@ void Game::clearFinished() {
     }
 }
 
-// Clears one row from a folder's list of finished files. If the file isn't finished yet, the click must not stop it.
+// Removes a file from a folder's list of finished files. If an outdated page still shows an unfinished file there, the
+// transfer of this file must go on.
 void Game::clearOne() {
     Wish* const wish = anyWish();
     if (!wish) return;
@@ -360,7 +361,7 @@ void Game::clearOne() {
 }
 
 void Game::changeAccount() {
-    const bool isHurried = m_random.percent(30);  // the next user logs in without a logout before
+    const bool isHurried = m_random.percent(30);  // a user logs in although nobody has logged out
     note(isHurried ? "another login" : "log out");
     if (!isHurried) logOut();
     logIn(m_random.below(2));
@@ -390,7 +391,7 @@ void Game::kill() {
     }
     // fillDisk() fills a real disk, or limits the size of the process's files. A new process has no such limit.
     m_isDiskFull = m_isDiskFull && m_disk.isReal();
-    // The kill may lose tasks whose rows couldn't be written yet, of both accounts.
+    // Tasks that have no rows yet are lost with the process. They may belong to either account.
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
@@ -424,11 +425,11 @@ void Game::changeFile() {
     drive.put(path, size, seed);
     const std::string content = drive.tree().at(path.toStdString());
     expected.allow(path.toStdString(), content);
-    // If a kill came before the end of a download was stored, the library takes the file for the user's own, and puts
-    // the new version beside it.
+    // If the library was killed before it had stored that the download is finished, it takes the local file for the
+    // user's own, and puts the new version beside it.
     for (const std::string& either : namesOf(wish->place + name.toStdString(), " ")) m_local.allow(either, content);
-    // The classic tree looks for a changed safe-box file in the list of its folder. Requests for single files don't
-    // name the folder, so their downloads may fail.
+    // To download a changed file from the safe box, the classic tree must know the file's folder. The request for a
+    // single file doesn't name it, so the download may fail.
     const Space& space = *wish->space;
     if (space.entry == ClassicEntry && space.type == SafeBoxSpace && !name.contains('/')) mayMiss(*wish, name);
 }
@@ -474,7 +475,7 @@ void Game::trouble() {
     const TroubleKind& trouble = makeTrouble(m_service, m_random);
     note(QString("the service ") + trouble.name);
     if (!trouble.makesCopies) return;
-    // Only on the mounted drive a repeated request makes a second file.
+    // If the service carries out a request twice, a second file appears only on the mounted drive.
     for (const Space& space : Spaces)
         for (const QString& account : Accounts)
             if (space.entry == MountedEntry) m_shelves.of(space, account).expected.allowCopies();

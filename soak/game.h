@@ -40,7 +40,7 @@ private:
         // isLeftAlone: the user no longer changes or stops the items, except by "stop all".
         // isTouched: something in a requested folder was stopped or changed, so nobody knows exactly what must arrive.
         bool isLeftAlone = false, isTouched = false;
-        bool hasNamesakes = false;  // items may arrive under other names, so the user doesn't change them
+        bool hasNamesakes = false;  // items may get numbers in their names, so the user doesn't change them
         QStringList history;
         bool isWritten = true;  // false: requested while the local disk was full, so the tasks may have no rows
     };
@@ -48,8 +48,8 @@ private:
     // ---- what the user does, and what happens to the transfers ----
     struct Action;
     static const Action Actions[];
-    void upload(bool isHuge);  // isHuge: one folder that takes long to read
-    void uploadToTwo();        // one folder to two spaces at the same time
+    void upload(bool isHuge);  // isHuge: a single folder with very many files
+    void uploadToTwo();        // the same items to two spaces at the same time
     void download();
     static QJsonObject itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path);
     void request(const Wish& wish, const QString& what, QJsonObject command);
@@ -58,7 +58,7 @@ private:
     void clearFinished();
     void clearOne();
     void changeAccount();
-    // A logout that takes ten seconds fails. With a sanitizer, the library is slower, so this tries up to five times.
+    // The library gives up a logout after ten seconds. With a sanitizer it is slower, so try up to five times then.
     void logOut();
     void kill();
     void changeFile();
@@ -118,7 +118,7 @@ private:
     static QString accountName(int account);
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
-    static QString store(const Wish& wish);   // for downloads: the folder at the service with the files
+    static QString store(const Wish& wish);   // the folder at the service from which the wish downloads
     QJsonObject command(const Space& space);  // the members that all requests to this space have
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
@@ -138,8 +138,8 @@ private:
     QString folder(const Wish& wish) const;               // the wish's local folder
     // Writes to the file "history", which helps to explain a failure.
     void note(const QString& text, Wish* wish = nullptr);
-    // Makes up new items and returns their names. Calls `make` for each item and for everything in it; a size of -1
-    // stands for a folder. With isHuge, makes up a single folder with many files.
+    // Makes up files and folders, and returns their names. `make` has to create them and all that lies in the folders.
+    // It gets the size -1 for a folder. isHuge: a single folder with very many files.
     QStringList drawItems(bool withFolders, bool isHuge,
                           const std::function<void(const QString& path, qint64 size, quint64 seed)>& make);
 

@@ -29,12 +29,12 @@ public:
     void know(Digest kind, const QByteArray& digest) const;  // stores a digest that the caller has computed
     QByteArray read(qint64 offset, qint64 size) const;
 
-    // Reads the bytes. Each thread needs a reader of its own, which has its own file descriptor.
+    // Reads the bytes. A reader of a local file keeps it open.
     class Reader {
     public:
         virtual ~Reader() = default;
         virtual bool read(qint64 offset, char* to, qint64 size) = 0;
-        virtual int file() const { return -1; }  // the file descriptor for sendfile(); -1 if there is no local file
+        virtual int file() const { return -1; }  // the file descriptor for sendfile(); -1: use read() instead
     };
     virtual std::unique_ptr<Reader> reader() const = 0;
 

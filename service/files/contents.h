@@ -1,6 +1,6 @@
 #pragma once
-// Finds stored content by its hash. A client needn't upload what the service already has. Thread-safe.
-// find() hashes only contents of the wanted size.
+// Finds stored content by its hash, so that clients needn't upload what the service already has. To save time, find()
+// hashes only contents of the wanted size. Thread-safe.
 #include <QHash>
 #include <QVector>
 #include <mutex>

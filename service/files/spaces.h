@@ -14,8 +14,8 @@ public:
     Space& mounted(const QString& account) { return get("mounted " + account); }
     Space& safeBox(const QString& account) { return get("safe box " + account); }
 
-    // Returns the space of a family or group, or one of its parts. A part is a file tree of its own, such as a family's
-    // albums. sharedFor() throws a Refusal if the account may not write there.
+    // Both return the files of a family or group. `part` names a separate file tree, such as a family's "albums".
+    // sharedFor() throws a Refusal if the account may not write to the family or group.
     Space& shared(const QString& id, const char* part = "") { return get("shared " + id + '/' + part); }
     Space& sharedFor(const QString& account, const QString& id) {
         communities.get(id, account, Member::Writer);

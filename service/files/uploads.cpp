@@ -95,7 +95,7 @@ std::optional<Upload> Uploads::finished(const QString& id) const {
 void Uploads::drop(const QString& id) {
     std::lock_guard lock(mutex);
     if (uploads.value(id).isEnding) return;
-    // `file` is empty if the upload has ended already, or if its local file couldn't be created.
+    // The path is empty if there is no such upload any more, or if the local file couldn't be created.
     const QString file = uploads.take(id).file;
     if (!file.isEmpty()) QFile::remove(file);
 }

@@ -2,7 +2,7 @@
 // Gives downloaded files their final names, after all their bytes have arrived and were checked. Only this last step of
 // a download can replace an existing file.
 //
-// If a file has the wanted name already, there are three cases:
+// If a file of the same user has the wanted name already, there are three cases:
 // - It is replaced if the download has the right to (DownloadInProgress::setReplaceable): the library has downloaded it
 //   and nobody has changed it since, or the user has chosen to replace it.
 // - If it has the same content, it stays, and the download counts as done.

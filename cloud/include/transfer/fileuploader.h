@@ -2,8 +2,8 @@
 // FileUploader sends one byte range of a local file, or the whole file, to an upload address with one PUT or POST.
 //
 // finished() means three things: the server has confirmed the request after it got every byte, its answer contains no
-// error, and the local file hasn't changed meanwhile. If there is a CDN address, it is tried first. After a network
-// failure there the upload changes to the common address.
+// error, and the local file hasn't changed meanwhile. If there is a CDN address, it is tried first. After a lost or
+// refused connection there the upload changes to the common address, but not after a time-out.
 //
 // The caller keeps the object on one thread with a running event loop, and deletes it after the outcome.
 #include <QFile>
@@ -37,8 +37,8 @@ public:
 
     // returns the head of the request
     QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;
-    // Gives the connection as many bytes of the file as it takes now, and returns their number. Returns 0 if the
-    // connection takes none now, or if none are left.
+    // Gives the connection the next bytes of the file, and returns how many it has taken. Returns 0 if it takes none
+    // now, if none are left, or if the attempt has ended.
     qint64 uploadNextChunk();
 
 Q_SIGNALS:

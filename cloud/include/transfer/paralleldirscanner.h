@@ -30,8 +30,8 @@ struct ScanOptions {
 
 class CLOUD_API ParallelDirScanner {
 public:
-    // Returns 0 when everything has been visited. If options.pool is set, it may return earlier, while the pool still
-    // works. Returns -1 if checkRoot is set and stop() refuses the root folder.
+    // Returns 0 when the scan has ended. If options.pool is set, it may return earlier, while the pool still works.
+    // Returns -1 if checkRoot is set and stop() refuses the root folder.
     static int scan(const QString& root, ScanOptions options);
     static int scan(const std::string& root, ScanOptions options);
 };

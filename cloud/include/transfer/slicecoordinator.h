@@ -3,7 +3,7 @@
 // (DownloaderManager) and the upload (UploaderManager).
 //
 // start() blocks its thread until the file is done, has failed or was stopped, and returns the result. It returns a
-// success only if every slice is finished and the whole file has been checked.
+// success only if every slice is finished and confirm() has found no problem.
 //
 // Each slice runs on a pool thread, works on a copy of its record and returns an outcome. Only the thread of start()
 // makes decisions and changes the records, under the queue's mutex. This thread also calls the callbacks, without
@@ -34,7 +34,7 @@ class CLOUD_API SliceCoordinator : public QObject, public ISliceTask {
 public:
     ~SliceCoordinator() override;
 
-    // The callback is called once a second while start() runs.
+    // The callback is called once a second while start() runs, but not after stop().
     void setSpeedCallback(std::function<void()> callback) { m_speedCallback = std::move(callback); }
     // The callback is called each time progress has been stored. It gets the number of bytes that a later run needn't
     // transfer again.
@@ -103,7 +103,7 @@ protected:
     void pauseDispatch();  // starts no further slice for a while, or until a running one succeeds
     // Lets other files start slices instead of this one. Call it before a callback that may take long.
     void endDispatch();
-    // Makes the running slices stop at once. Without this call they continue to their end after stop().
+    // Makes the running slices stop at once. Without this call they may continue to their end after stop().
     void abandonRunningSlices();
 
 private:

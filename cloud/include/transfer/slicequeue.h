@@ -2,7 +2,7 @@
 // The slices of one file that is uploaded or downloaded, in order.
 //
 // The code that runs the transfer creates the queue, fills it and keeps it until the transfer has ended. While a
-// coordinator runs (DownloaderManager, UploaderManager), only the coordinator changes `slices`; other threads hold the
+// coordinator runs (DownloaderManager, UploaderManager), only its thread changes `slices`; other threads hold the
 // mutex to read them. Without a coordinator, several workers share the queue and take their slices from it with
 // claim().
 #include <QIODevice>
@@ -31,7 +31,7 @@ public:
     std::atomic<bool> aborted{false};        // the same, but claim() returns Aborted
     QMutex mutex;                            // guards slices and failureCodes
 
-    bool isOver();  // True if no slice is given out any more, even if some wait
+    bool isOver();  // True after a stop, an abort or too many failures
 
 protected:
     SliceQueue() = default;
@@ -50,7 +50,7 @@ private:
 
 class CLOUD_API SliceDownloadQueue : public SliceQueue<SliceDownloadInfo> {
 public:
-    // The device is the open target file. It belongs to the caller, and only writeData() uses it.
+    // Only writeData() uses the device, which must then be the open target file. It belongs to the caller.
     explicit SliceDownloadQueue(QIODevice& device) : device(device) {}
 
     int getSliceDownloadInfo() { return claim(); }

@@ -51,8 +51,8 @@ public:
     // is 443.
     void initUrl(const QString& url, bool forceHttps);
 
-    // The functions from here to errorHandle() are the steps of an attempt. They run on the exchange's thread. A step
-    // that is called at the wrong moment does nothing.
+    // The functions from here to errorHandle() are the steps of an attempt. They run on the exchange's thread. Except
+    // for initSocket(), a step that is called at the wrong moment does nothing.
     //
     // initSocket() takes an open connection to the server, or prepares a new one.
     void initSocket();
@@ -100,7 +100,7 @@ protected:
     void notify();          // any thread may call it; onNews() then runs on the exchange's thread
     bool isExchanging() const { return stage == Stage::Exchanging; }
 
-    // Ends the attempt. Only the first call in an attempt counts. The event loop then calls handleDisconnectComplete().
+    // Ends the attempt. The event loop then calls handleDisconnectComplete(). Until then, further calls do nothing.
     void closeSocket(End end, int code = 0);
     // Ends the attempt after a failed write. Reads first, because the server may have sent the reason before it closed
     // the connection.
@@ -122,7 +122,8 @@ private:
     // Download and upload implement the following functions in their own way. All of them are called on the exchange's
     // thread.
     //
-    // openLocalFile() is called before each attempt. If it doesn't return 0, the exchange ends with this code.
+    // openLocalFile() is called before each attempt. If it doesn't return 0, the exchange ends with this code, or with
+    // NoFreeFile.
     virtual int openLocalFile() = 0;
     virtual QByteArray makeRequest() = 0;
     // Called when the connection can take more bytes.

@@ -48,5 +48,5 @@ private:
     std::function<qint64(bool)> m_fetchUrlCallback;
     std::function<qint64()> m_refreshUrlCallback;
     FileStamp m_stamp;
-    int m_continueNetworkErrorCount = 0;  // network failures since the last part that succeeded
+    int m_continueNetworkErrorCount = 0;  // network failures since a part succeeded or addresses were renewed
 };

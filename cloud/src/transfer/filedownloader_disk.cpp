@@ -151,7 +151,7 @@ void FileDownloader::release() {
     held->changed.notify_all();
 }
 
-// Waits until no write is queued. Returns false after a stop.
+// Waits until no write is queued. Returns false if a stop has ended the wait.
 bool FileDownloader::awaitQueuedWrites() {
     std::unique_lock lock(references->mutex);
     while (queuedWrites > 0) {

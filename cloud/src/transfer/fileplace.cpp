@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    // Tries one name. Returns false if an existing file keeps this name: then the caller tries the next one.
+    // Tries one name. Returns false if a different file keeps this name: then the caller tries the next one.
     bool tryName(const QString& path, FilePlace& place) {
         if (m_file.takeName(path)) {
             place = take(path);

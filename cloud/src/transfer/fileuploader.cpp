@@ -159,7 +159,7 @@ void FileUploader::onHeader() {
 }
 
 // Reads the body of the answer. It may contain an error even if the status is good. When all of it has been read, the
-// connection can be used for the next part.
+// connection can usually be used for the next part.
 void FileUploader::receive() {
     char bytes[4096];
     std::optional<QByteArray> body = answer().body(answerText, false);

@@ -1,8 +1,8 @@
 #pragma once
 // A buffer with received bytes and their place in the local file.
 //
-// FileDownloader reads from the connection directly into it and passes it on as a whole, so nothing is copied on the
-// way to the disk. While it is in the disk writer's queue, its FileDownloader isn't deleted.
+// FileDownloader reads from the connection directly into it. The same buffer is then written to the disk, so nothing is
+// copied in between. While it is in the disk writer's queue, its FileDownloader isn't deleted.
 #include <algorithm>
 #include <memory>
 

@@ -67,7 +67,7 @@ std::unique_ptr<Connection> take(const Origin& origin) {
             found = std::move(last->connection);
             kept.erase(std::next(last).base());
         }
-        if (found->isIdle()) return found;  // otherwise the server has closed it, so the next one is tried
+        if (found->isIdle()) return found;  // otherwise the server has probably closed it, so the next one is tried
     }
 }
 

@@ -12,7 +12,7 @@ namespace {
 // - created(): writes the service's answer into the request's record. If the task book has this record, the answer is
 //   stored in the database, too. If the record is a copy, the caller of the request has to store the answer.
 // - hashing(): shows in the task that its file is being hashed.
-// - announcing(): stores the files' hashes before the service is asked to create the files, because the answer may get
+// - announcing(): stores the hashes of new files before the service is asked to create them, because the answer may get
 //   lost.
 class UploadsOfCache : public UploadTasks {
     void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {

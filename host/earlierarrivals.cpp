@@ -58,7 +58,7 @@ struct Place {
 
 QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target,
                                          const std::function<void()>& between) const {
-    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by lsid of the folder's task; `target`: empty
+    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by the folder task's lsid; empty for `target`
     QStringList deleted;
     // Looks in the folder above first, because only its listing shows whether a folder was deleted: the service still
     // lists what lies in a deleted folder.

@@ -127,7 +127,7 @@ quint16 Companion::hostPort() const {
     return published.toUShort();
 }
 
-// Does what a test asks for (see remote.h). A test's message begins with "test.", which `word` no longer has.
+// Does what a test asks for (see remote.h). `word` comes without its prefix "test.".
 QByteArray Companion::serveTest(const QByteArray& word, const QJsonObject& wish) {
     const QByteArray named = wish["word"].toString().toUtf8();
     if (word == "push") {

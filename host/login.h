@@ -1,5 +1,5 @@
 #pragma once
-// Loads the settings and logs in. Most commands need that before they can use the library.
+// Loads the settings and logs in.
 #include "net/classic/cloudnetbase.h"
 #include "net/pds/cloudnetpdsbase.h"
 

@@ -10,7 +10,7 @@
 
 struct CLOUD_API RouterAddr {
     QString hashName;
-    QString modName;  // part of the service, such as personal, family, shareGroup, group, album, mount
+    QString modName;  // module of the service, such as personal, family, shareGroup, group, album, mount
     QString httpUrl;
     QString httpsUrl;
 };
@@ -20,7 +20,7 @@ namespace AccountLogin {
 struct CLOUD_API AccountData {
     QString userName;   // the account's name at the service
     QString loginName;  // what the user typed to log in
-    QString password;   // for loginAccount(). After a success only test environments keep it, for web pages
+    QString password;   // for loginAccount(). A success clears it, except in test environments: web pages need it
     QString token;      // empty while not logged in
     // AccountManager gives each login its own number; 0: none. A token can't tell logins apart, because the service may
     // give the same one again.

@@ -129,8 +129,8 @@ public:
             if (!underWay.outcome.valid()) logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
         }
         if (underWay.outcome.valid()) {
-            // A login also asks for the account's routes. If the service refuses the new token there, the same thread
-            // may come here again, and would wait for itself.
+            // A login also asks for the account's routes. If the service refuses the new token then, this thread tries
+            // to log in again and comes here. It must not wait for itself.
             if (underWay.thread == std::this_thread::get_id())
                 return Outcome::failure(AccountLogin::LoginFailed, "the account is being logged in");
             while (isUseless && underWay.outcome.wait_for(std::chrono::seconds(1)) != std::future_status::ready)

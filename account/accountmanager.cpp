@@ -25,7 +25,7 @@ QString AccountManager::nameOf(const QString& account) const {
 }
 
 quint64 AccountManager::newLoginId() {
-    // static, so that ids don't repeat after destroy(): clients may still have records of the former instance
+    // static, so that ids don't repeat after destroy(). Otherwise a client with an old record could end a new login.
     static std::atomic<quint64> latest{0};
     return ++latest;
 }
@@ -103,7 +103,7 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind, quint64 action) {
     const bool isKnown = before != accounts.constEnd();
     if (kind == LoginKind::Repeated) {
         if (!isKnown || before->password != login.password) return false;
-        login.userId = before->userId;                      // the host may have changed it
+        login.userId = before->userId;                      // the host may have set another one
         login.record.loginName = before->record.loginName;  // what the user typed, not the name used this time
     }
     if (isKnown) {

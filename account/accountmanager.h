@@ -3,7 +3,7 @@
 // copies. The lock is never held while the host or the network is called.
 //
 // When the service refuses a token, the login ends, but the account stays known: the next login uses its routes, sizes
-// and remembered password. Passwords are kept only in memory, and only AccountInterface reads them.
+// and remembered password. Passwords are kept only in memory.
 #include <QMap>
 #include <QReadWriteLock>
 
@@ -14,7 +14,7 @@
 enum class LoginKind {
     SignIn,        // the user logs in: the account becomes the current one
     WithPassword,  // loginAccount() with a password, without signsIn: becomes the current account if there is none
-    Repeated,      // by the library, with the remembered password; ignored if the account isn't known any more
+    Repeated,      // by the library, with the remembered password; has no effect if the user has logged out meanwhile
 };
 
 class CLOUD_API AccountManager : public Singleton<AccountManager> {
@@ -36,17 +36,17 @@ public:
     // isn't the current account any more.
     void deleteLoginAccount(const QString& account, bool forget = false);
     // Ends a login whose token the service has refused; a newer login isn't touched. Returns true only to the first
-    // caller, so that the host is told once. During a logout, it always returns false.
+    // caller, who then sends EventTokenInvalid to the host. During a logout, it always returns false.
     bool endLogin(const QString& account, quint64 loginId);
     // Call this after endLogin() if only the user can log the account in again. Returns true only to the first caller,
-    // who then tells the host.
+    // who then sends EventLoginExpired.
     bool takeExpiry(const QString& account);
     // Call beginLogout() before the request that logs the user out at the service, and endLogout() after it.
     // beginLogout() forgets the password, so the library can't log in again by itself. If the login expires before
     // endLogout(), the host isn't told, unless the logout fails. The account stays the current one until
     // deleteLoginAccount() forgets it.
     void beginLogout(const QString& account);
-    // `isDone` says whether the service has logged the user out. A newer login isn't touched.
+    // `isDone`: the service has logged the user out. Does nothing if the account has logged in again since `loginId`.
     void endLogout(const QString& account, quint64 loginId, bool isDone);
 
     // Facts of the current account; defaults while there is none.
@@ -148,7 +148,8 @@ private:
         QWriteLocker locker(&lock);
         accounts[currentAccount].*disk.*size = value;
     }
-    // Returns the account's key in `accounts`, also for what the user typed to log in. Returns unknown names unchanged.
+    // Returns the account's key in `accounts`. `account` may also be what the user typed to log in. Returns unknown
+    // names unchanged.
     QString nameOf(const QString& account) const;
     static quint64 newLoginId();
     static void endLogin(AccountLogin::AccountData& record);
@@ -156,7 +157,7 @@ private:
 
     mutable QReadWriteLock lock;  // guards everything below
     QString currentAccount;
-    QMap<QString, Known> accounts;  // by name; under the empty name: what is set while nobody is logged in
+    QMap<QString, Known> accounts;  // by name; the empty name has what is set while nobody is logged in
     quint64 latestAction = 0;
     quint64 signIn = 0;  // number of the login or setCurrentAccount() that chose the current account
     // When each account has last logged out, as a number from latestAction. A logout while nobody was logged in has the

@@ -56,7 +56,7 @@ void MailAccount::remember(int id, const QString& account) {
     SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
         QVector<MailAccount> accounts;
         for (const MailAccount& known : read(stored))
-            // Drop older entries with this account or this id, so that each is in the list only once.
+            // Drop older entries with this account or this id.
             if (known.account != account && known.id != id) accounts.append(known);
         accounts.append({id, account});
         return write(accounts);

@@ -67,8 +67,8 @@ private:
     IRequestNotify* const notify;
     std::atomic<quint16> companion{0};
     std::atomic<int> latestId{0};
-    std::mutex mutex;  // guards `answers`, which has each message that the host hasn't answered yet
-    std::map<std::string, std::promise<QByteArray>> answers;
+    std::mutex mutex;                                         // guards `answers`
+    std::map<std::string, std::promise<QByteArray>> answers;  // by id of the message that the host has to answer
     wire::Listener listener{[this](const wire::Socket& socket) { serve(socket); }};
 };
 }  // namespace

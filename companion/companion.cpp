@@ -127,7 +127,7 @@ quint16 Companion::hostPort() const {
     return published.toUShort();
 }
 
-// Does what a test asks for (see remote.h). Only messages of tests begin with "test.".
+// Does what a test asks for (see remote.h). `word` comes without its prefix "test.".
 QByteArray Companion::serveTest(const QByteArray& word, const QJsonObject& wish) {
     const QByteArray named = wish["word"].toString().toUtf8();
     if (word == "push") {

@@ -1,6 +1,6 @@
 #pragma once
-// With these classes a test tells a companion what to do, and asks which messages the host has sent to it. They use the
-// same port as the host.
+// With these classes a test tells a companion what to do, and asks which messages the host has sent to it. Tests use
+// the same port of the companion as the host.
 #include <QProcess>
 
 #include "companion/companion.h"

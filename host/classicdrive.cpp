@@ -29,8 +29,8 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
     });
 }
 
-// `sent` may also be a file of an uploaded folder, because the classic tree has no tasks for folders. Then it isn't in
-// the listing of `folder`, and this returns the name in its record.
+// `sent` may also be a file of an uploaded folder, because the classic tree has tasks only for the files. Then it isn't
+// in the listing of `folder`, and this returns the name in its record.
 QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
 }

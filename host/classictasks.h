@@ -1,5 +1,6 @@
 #pragma once
-// The transfers of the classic façade, ICloud. A folder with files has no task there, but each of its files has one.
+// The transfers of the classic façade, ICloud. Each file has a task there. A folder has one only if it is empty or has
+// failed.
 #include <QJsonObject>
 
 #include "cache/sameness.h"
@@ -26,7 +27,7 @@ int user();  // the account's id for ICloud, which is its node in the classic tr
 bool areAny();
 bool isSearching();  // true while ICloud scans requested folders, so that more tasks may come
 bool hasFoundAll();  // true if no scan goes on, and none waits for the next login
-// Returns true if this was the task of a folder, and ICloud has replaced it by tasks for the files in the folder.
+// Returns true if this was a folder's task, and ICloud has replaced it by tasks for the files in the folder.
 bool hasGivenWay(const TaskKeeper::Task& task);
 // These return the tasks of a file or folder, with those of everything in it. Downloads are searched for by the item's
 // id at the service and the local target folder, because their local names may have got a number.

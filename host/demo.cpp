@@ -83,7 +83,7 @@ public:
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
         QObject::connect(&timer, &QTimer::timeout, [this] {
             const int cuts = this->service.connectionsEnded();
-            if (cuts == cutsBefore) return;  // no new cut: slow transfers need their addresses for longer than a second
+            if (cuts == cutsBefore) return;  // no new cut: let addresses stay valid, as slow transfers still need them
             cutsBefore = cuts;
             this->service.expireAddresses();
             ++expiries;
@@ -168,7 +168,7 @@ void showThatNothingDiffers(const QString& folder) {
 struct OtherSpace {
     const char* words;
     const char* folder;     // local folder for the download
-    qint64 bytesPerSecond;  // limit for each connection; higher in spaces that use only one per file
+    qint64 bytesPerSecond;  // limit for each connection; higher where a file gets only one connection
     const char* remark;
     const char* target = "";  // folder in the cloud that is made first and gets the upload
 };

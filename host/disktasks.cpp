@@ -20,15 +20,15 @@ ICloudDisk& disk() { return *ICloudDisk::instance(); }
 CloudMountCache& drive() { return *CloudMountCache::instance(); }
 
 template <class Key>
-using Lists = QMap<int, QVector<Key>>;  // the tasks' keys, by the library's list that shows them (tasklist::Kind)
+using Lists = QMap<int, QVector<Key>>;  // keys of tasks, by the transfer list that shows them (tasklist::Kind)
 
 // Commands for ICloudDisk have to name the list that shows the task. So this adds the task's key under its list.
-// "clear" is only for tasks that have ended or failed.
+// "clear" takes only ended and failed tasks off the lists.
 template <class Key>
 void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
     const bool isOver = !TaskKeeper::isLeft(task), hasFailed = TaskKeeper::hasFailed(task);
     if (isClear ? hasFailed : !isOver) lists[tasklist::kindOf(task)] << key;
-    // A failed task is stopped by the line above. But a stopped folder may still show among the finished ones.
+    // When a failed folder is stopped, it may move to the list of finished transfers. So this removes it there, too.
     if (isClear && (isOver || hasFailed)) lists[tasklist::Finished] << key;
 }
 

@@ -4,8 +4,8 @@
 
 using Item = RemoteDrive::Item;
 
-// Looks at status2, too: a file that has arrived doesn't keep the status "finished" if the user clears the list of
-// transfers, or if the file waits again after an interrupted upload.
+// Looks at the stage (status2), too: a file that has arrived doesn't keep the status "finished" if the user clears the
+// list of transfers, or if the file waits again after an interrupted upload.
 void EarlierArrivals::note(const Task& folder) {
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
         if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))
@@ -58,7 +58,7 @@ struct Place {
 
 QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target,
                                          const std::function<void()>& between) const {
-    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // key: lsid of the folder's task; empty: target
+    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by the folder task's lsid; empty for `target`
     QStringList deleted;
     // Looks in the folder above first, because only its listing shows whether a folder was deleted: the service still
     // lists what lies in a deleted folder.

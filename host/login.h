@@ -1,9 +1,9 @@
 #pragma once
-// Loads the settings and logs in. Most commands need that before they can use the library.
+// Loads the settings and logs in.
 #include "net/classic/cloudnetbase.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-// The options that the user can type with every command.
+// The options that the user has typed, such as --account.
 struct Options {
     QString configFile;  // if empty, CLOUD_CONFIG names it, or else it is service.json among the user's settings
     QString account;     // if empty, CLOUD_ACCOUNT names it, or else the program asks

@@ -76,7 +76,7 @@ void run(const QCommandLineParser& parser) {
         throw Failure{Failure::BadUsage,
                       QStringLiteral("Usage: %1 %2 %3").arg(programName(), command->name, command->arguments)};
     }
-    if (arguments.contains(QString()))  // a script's variable may not be set; an empty path would mean the whole space
+    if (arguments.contains(QString()))  // from an unset variable of a script; an empty path would mean the whole space
         throw Failure{Failure::BadUsage, "One of the names is empty."};
 
     const Options options{parser.value("config"), parser.value("account"), parser.value("space"),

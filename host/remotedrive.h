@@ -45,7 +45,7 @@ public:
     virtual QString nameAtService(const CloudFileBase& sent, const Item& folder) const;
     virtual QString spaceId() const { return {}; }  // the id of a family or a group; empty for other spaces
     virtual TaskKeeper::Kind keeper() const { return TaskKeeper::Disk; }
-    // These let the library make tasks for the files and folders, and return its result code.
+    // These make transfer tasks for the files and folders, and return the library's result code.
     virtual int upload(QVector<QString>& paths, const Item& folder) const;
     virtual int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const;
 

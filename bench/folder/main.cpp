@@ -208,7 +208,7 @@ private:
     QString received() const { return folder + "/rclone/" + QString::number(rcloneUploads); }
     QString uploadedFolder() const { return QFileInfo(source).fileName(); }
     QStringList rclone() {
-        // Each upload gets a new folder, because the server remembers the files of earlier uploads.
+        // Each upload gets a new folder. In an old one, rclone would compare the files with those of earlier uploads.
         const QString remote = rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
         return commandOf("rclone copy -q --transfers %", {QString::number(Transfers)}) + rcloneServer.options +
                (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
@@ -288,7 +288,7 @@ private:
                               {"  in a family", family, {service.familyId("Home")}},
                               {"  on the mounted drive", service.mounted(), {"mount"}}};
     std::map<std::string, std::vector<Cost>> costs;
-    std::map<std::string, Served> served;  // what the last round of each Place has cost the service
+    std::map<std::string, Served> served;  // by Place::name: the service's work in the last round
     int rcloneUploads = 0, sources = 0, targets = 0;
 };
 

@@ -140,8 +140,8 @@ private:
     void add(const char* name, double limit, double ours, double plain) {
         m_lines.push_back({name, limit, ours, plain});
     }
-    // Calls `work` `repeats` times, with the numbers of files from all over the folder. Returns the microseconds of an
-    // average call.
+    // Calls `work` `repeats` times, each time with the number of another file. Returns the microseconds of an average
+    // call.
     template <class Work>
     double each(Work work, int repeats = Repeats) const {
         return microsecondsOf([&] {
@@ -269,7 +269,7 @@ private:
     }
 
     void next() {
-        BlockingTaskQueue waiting;  // not the manager's queue, which main() has stopped together with its threads
+        BlockingTaskQueue waiting;  // not the queue of TaskQueueManager, which main() has stopped
         QStringList keys;
         for (int i = 0; i < m_count; i++) keys.append(lsidOf(i));
         waiting.put(keys);
@@ -330,7 +330,7 @@ public:
 
 private:
     void ask() {
-        // For write(). No store has this task, so the measured tasks stay as they are.
+        // The task that write() writes. It is in no store, so the measured tasks stay as they are.
         const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);
         const std::function<void()> steps[] = {
             [] { book().at(QString()); },

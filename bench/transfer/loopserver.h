@@ -1,6 +1,6 @@
 #pragma once
 // The file server for all contestants, on loopback, with and without TLS. GET /BYTES/anything returns that many bytes,
-// or a range of them. The bytes are a fixed pattern that is repeated. PUT and POST read the body and ignore it.
+// or a range of them. PUT and POST read the body and ignore it.
 #include <QFile>
 #include <random>
 

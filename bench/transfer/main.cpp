@@ -64,8 +64,8 @@ QString hashOf(qint64 size) {
     return hash.result().toHex();
 }
 
-// Adds to another program's command what the library does after a download. sha256sum checks the hashes, if the library
-// does so for files of this size. sync forces the files to the local disk.
+// Extends another program's command, so that it does the same after a download as the library. sha256sum checks the
+// hashes, if the library does so for files of this size. sync forces the files to the local disk.
 QStringList keeping(const QStringList& command, const Job& job, const Place& place, const QString& hash) {
     QFile sums(place.folder + ".sums");
     if (sums.open(QIODevice::WriteOnly))
@@ -186,7 +186,7 @@ const std::vector<Job>& jobs() {
                 made.push_back({true, size, files, 1, isSecure});
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
-                if (size < 100 * MiB) continue;  // a small file has fewer slices than the next job has connections
+                if (size < 100 * MiB) continue;  // a smaller file has fewer than `Sliced` slices
                 made.push_back({false, size, files, Sliced, isSecure});
             }
         }

@@ -4,7 +4,7 @@
 
 enum class Way { Plain, Kept, KeptWithCheckpoints, SlowDisk };
 
-// If a job has this number of connections, UploaderManager uploads its files in slices.
+// Uploads with this number of connections are sent in slices, by UploaderManager.
 constexpr int Sliced = 16;
 constexpr qint64 SlowDiskRate = 500LL << 20;  // bytes per second that the disk of Way::SlowDisk writes
 

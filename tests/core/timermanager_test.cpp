@@ -16,9 +16,8 @@
 
 using namespace std::chrono_literals;
 
-// Tasks that are due together may run on several threads.
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
-    std::mutex mutex;
+    std::mutex mutex;  // tasks may run on several threads
     std::set<int> ran;
     TimerManager timer;
     const auto start = std::chrono::steady_clock::now();

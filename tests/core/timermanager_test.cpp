@@ -17,7 +17,7 @@
 using namespace std::chrono_literals;
 
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
-    std::mutex mutex;  // tasks may run on several threads
+    std::mutex mutex;
     std::set<int> ran;
     TimerManager timer;
     const auto start = std::chrono::steady_clock::now();

@@ -1,4 +1,4 @@
-// cloud-soak [SECONDS] [SEED[/ROUND]]: plays with the library until the time is over or something is wrong.
+// cloud-soak [SECONDS] [SEED[/FIRST_ROUND]]: plays with the library until the time is over or something is wrong.
 #include <signal.h>
 #include <unistd.h>
 
@@ -18,7 +18,7 @@ static int play(int seconds, quint64 seed, int round) {
     QTemporaryDir folder(QDir::temp().filePath("cloud-soak-XXXXXX"));
     folder.setAutoRemove(false);
     QDir::setCurrent(folder.path());
-    // All programs of the game keep the user's files below this folder, not in the real home.
+    // All programs of this test keep the user's files below this folder, not in the real home.
     for (const char* variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
         qputenv(variable, folder.filePath("home").toUtf8());
     QElapsedTimer clock;

@@ -254,7 +254,8 @@ QJsonObject Game::Meanwhile::disturb(const QJsonObject& call) {
     const QJsonObject ended = m_game.ask("quiet");
     m_lost.clear();
     for (const QJsonValue& path : ended["lost"].toArray()) m_lost << path.toString();
-    const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;  // then another step may have ended last
+    // If steps overlap and an earlier one ends last, another user may be logged in now.
+    const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;
     if (!isHere || mayBeOther) m_game.logIn(m_person);
     return ended["answers"][call["do"].toString()].toObject();
 }

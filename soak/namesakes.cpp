@@ -21,7 +21,7 @@ static void awaitNextSecond() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }
 
-// Puts a file's content at the service before the upload, so that its bytes needn't go up.
+// Puts a file's content at the service, so that its upload can be a rapid one.
 void Game::makeKnown(const Wish& wish) {
     const QString name = m_random.of(wish.inside), known = QString("known %1").arg(wish.number);
     Shelves::Shelf& shelf = m_shelves.all()[m_random.below(int(m_shelves.all().size()))];
@@ -43,7 +43,7 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
     if (isTaken) awaitNextSecond();
 }
 
-// Puts a file or folder where `coming` is about to arrive. An upload must leave it alone.
+// Puts a file or folder where `coming` is about to arrive. Uploads must not replace it, downloads only as told below.
 void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
     const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
     note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);

@@ -102,8 +102,8 @@ QString placeOf(const CloudFileBase& task) {
 // A finished upload of the classic tree may lack its operType. Then its status tells the direction.
 bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
-// Returns the disk's tasks at the clicked local paths. A folder's list of finished files shows unfinished ones only if
-// the page is out of date (`isOldPage`).
+// Returns the disk's tasks at the clicked local paths. In a folder's list of finished files, only finished ones can be
+// clicked, unless the page is out of date (`isOldPage`).
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
@@ -140,7 +140,7 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // The user clicks on files that have a row. But to give up a transfer, the game also stops its folders.
+    // The user clicks only on files. But to give up a transfer, the game also stops its folders.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
@@ -176,7 +176,7 @@ QJsonObject logOut(const QJsonObject&) {
     return {{"code", code}};
 }
 
-// A host may announce a login before the user is logged in.
+// Hosts may call this too early, before the user is logged in.
 QJsonObject announceLogin(const QJsonObject&) {
     classic().haveAccountLogin();
     disk().haveAccountLogin();
@@ -240,9 +240,8 @@ QJsonObject download(const QJsonObject& command) {
     return {{"code", disk().downloadEx(requests, userOf(command), dir, session)}};
 }
 
-// Since the game last asked: paths that the host was told to open, and failed transfers by id or local path.
-Guarded<QJsonArray> opened;
-Guarded<QJsonArray> lost;
+Guarded<QJsonArray> opened;  // paths that the host was told to open
+Guarded<QJsonArray> lost;    // ids or local paths of failed transfers
 
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
@@ -316,7 +315,7 @@ QJsonObject click(const QJsonObject& command) {
 QJsonObject quiet(const QJsonObject&) {
     for (std::thread& call : hurried) call.join();
     hurried.clear();
-    if (hooksBefore.exchange(0) > 0) inHook();  // no hook has called inHook() yet, so it is called here
+    if (hooksBefore.exchange(0) > 0) inHook();  // too few hooks came to call it, and the next line waits for it
     if (inHook.valid()) inHook.get_future().wait();
     inHook = {};
     return {{"answers", answers.take()}, {"lost", lost.take()}};

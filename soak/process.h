@@ -1,5 +1,5 @@
 #pragma once
-// The player's process. The game sends commands to it, kills it and starts it again.
+// The process that plays the host (player.h). The soak test sends commands to it, kills it and starts it again.
 #include <QJsonObject>
 #include <QProcess>
 #include <memory>

@@ -1,5 +1,5 @@
 #pragma once
-// Makes all random decisions of a run. The same seed gives the same decisions, whatever the library does.
+// Makes all random decisions of the soak test. The same seed gives the same decisions, whatever the library does.
 #include <QtGlobal>
 #include <random>
 

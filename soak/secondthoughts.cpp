@@ -13,7 +13,7 @@ static constexpr int Unavailable = 503;
 
 void Game::askAgain() {
     Wish* const wish = anyWish(true);
-    // Not in families and groups: there, a folder is merged with an older one of the same name.
+    // In families and groups, a folder is merged with an older one of the same name. askAgainFor() can't check that.
     if (!wish || wish->list != Uploads || wish->space->isShared()) return;
     const QString name = m_random.of(wish->names);
     const QFileInfo local(folder(*wish) + name);
@@ -50,7 +50,7 @@ void Game::stopUnsent() {
     upload(isHuge);
     if (!isHuge) wait();
     Wish& wish = *m_wishes.back();
-    // Uploads to the safe box by the classic API have a request path that doesn't fail here, so they may arrive.
+    // The classic API begins uploads to the safe box by a request that isn't refused here. So they may arrive.
     const bool isHeldBack = wish.space->type != SafeBoxSpace;
     QStringList files;
     for (const QString& path : qAsConst(wish.inside))
@@ -60,7 +60,7 @@ void Game::stopUnsent() {
         note("stop unsent " + name, &wish);
         wish.isTouched = true;
         const bool isByRow = m_random.percent(50);
-        if (isByRow) ask("store");  // writes the rows, so that the file has one
+        if (isByRow) ask("store");  // the click will name the file by its row, so it needs one
         const QJsonObject click{{"type", Uploads},
                                 {"entry", wish.space->entry},
                                 {"operation", Stop},
@@ -78,8 +78,8 @@ void Game::stopUnsent() {
     m_service.clearFaults();
 }
 
-// The service has all bytes of a file, but refuses to complete the upload. Meanwhile the user changes the file and
-// uploads it again.
+// The service has all bytes of a file, but refuses to complete the upload. Then the user uploads a new version, which
+// must arrive.
 void Game::editUnconfirmed() {
     m_service.clearFaults();
     for (const char* call : {"/file/complete", "/file/batchComplete"})

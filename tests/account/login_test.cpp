@@ -46,7 +46,7 @@ TEST_F(LoginTest, TheServiceNamesTheAccountFromThenOn) {
     EXPECT_FALSE(manager.getUserDomainId().isEmpty());
     EXPECT_EQ(MailAccount::find(Name).id, manager.getCurrentUserID());
 
-    manager.deleteLoginAccount(Name);  // as after a refused token
+    manager.deleteLoginAccount(Name);  // as when the service refuses the token: the password stays known
     record = AccountData();
     ASSERT_TRUE(AccountInterface::loginAccount(Name, result, record, "test"));
     EXPECT_TRUE(manager.getAccountInfo("+86 138 0000 1234", record)) << "still known by what was typed";

@@ -205,7 +205,7 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
             for (volatile int sum = 0;;) sum = sum + used.load()->at(7);
         });
         looping.get_future().wait();
-        std::printf("written");  // the exit has to flush this
+        std::printf("written");  // so that the exit has something to flush
         ProcessEnd::begin(10ms);
         if (ender != OtherThread) std::exit(7);
         std::thread([] { std::exit(7); }).join();

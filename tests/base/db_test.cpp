@@ -275,8 +275,8 @@ TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
     }
 }
 
-// In the second half, no file can grow beyond 100 KB. When SQLite's write-ahead log has this size, the library has to
-// make room in it. Then one transaction may fail, but not the next one.
+// If the write-ahead log can't grow any more, the library has to make room in it. Then a single change succeeds. A
+// transaction may fail, but not the next one.
 TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n, s) VALUES (1, '')"));

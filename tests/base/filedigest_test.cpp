@@ -120,8 +120,8 @@ TEST_F(FileDigestTest, AChangeShowsWhereTheClockTicksSlowly) {
     request.progress = [&](qint64) { change("new"); };
     EXPECT_EQ(digestFile(request).outcome, FileDigest::Failed);
 
-    // If a file has just changed, digestFile() waits until another change would give it a new modification time. With
-    // isOwnFile it doesn't wait, because only the caller writes to the file.
+    // Two quick changes can leave a file with the same modification time. So digestFile() waits if the file has just
+    // changed. With isOwnFile it doesn't, because only the caller writes to the file.
     QFile file(request.path);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     request.progress = {};

@@ -92,7 +92,7 @@ TEST(Ipc, WithoutAnAnswerACallEndsAndSaysWhy) {
 
     qint64 inside = 0;
     End nested([&](End& end, void* handle) {
-        inside = end.sendRequire("x", answer, true);  // refused, because it would wait for itself
+        inside = end.sendRequire("x", answer, true);  // refused: this thread has to receive the answer
         end.sendResponse(handle, "done");
     });
     EXPECT_EQ(ask(caller, nested, "x", answer), 0);

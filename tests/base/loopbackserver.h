@@ -1,5 +1,5 @@
 #pragma once
-// A plain HTTP server on 127.0.0.1. The test writes its answers byte by byte, so that it can also lie, break off and
+// A plain HTTP server on 127.0.0.1. The test chooses each byte of the answers, so that it can also lie, break off and
 // stall. Each connection has a thread, and lasts until an answer closes it.
 #include <QByteArray>
 #include <QMap>

@@ -35,7 +35,7 @@ TEST_F(Settings, OutliveTheProcess) {
 
     EXPECT_EQ(reopened().getValue("UploadTaskThreads", false, 3).toInt(), 5);
     EXPECT_EQ(SettingsSingleton::instance()->getValue("cloudDir").toString(), "/home/ä/\"x\"");
-    // With two arguments, the second one is the default value. With three, as above, it is a bool without effect.
+    // The last argument is the default value, also if it is a bool. With three, the second one has no effect.
     EXPECT_EQ(SettingsSingleton::instance()->getValue("UPLOADSLICESIZE", 5242880).toLongLong(), 5242880);
     EXPECT_TRUE(SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", true).toBool());
 }
@@ -60,7 +60,7 @@ TEST_F(Settings, ADamagedFileIsKeptUnderAnotherName) {
 }
 
 TEST_F(Settings, AFileThatCannotBeUsedIsLeftAlone) {
-    ASSERT_TRUE(QDir().mkpath(path));  // a folder in its place
+    ASSERT_TRUE(QDir().mkpath(path));  // a folder has the file's name
     LoggedLines quiet(level::critical);
     reopened();
     EXPECT_FALSE(isOpen);

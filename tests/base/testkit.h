@@ -1,5 +1,4 @@
 #pragma once
-// Small helpers for tests of any room.
 #include <QFile>
 #include <QStringList>
 #include <QTemporaryDir>

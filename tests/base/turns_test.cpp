@@ -43,7 +43,7 @@ TEST(TurnsTest, AFolderThatHasBegunGoesOnBeforeAnOlderOne) {
     Turns turns("test", {1, 1}, kindOf);
     turns.put({"S2.a"});
     EXPECT_EQ(turns.begin(), "S2.a");
-    turns.put({"S1.a", "S2.b"});  // folder 1 is older, but was paused when folder 2 began
+    turns.put({"S1.a", "S2.b"});  // folder 1 is older, but its file comes only now, as after a pause
     EXPECT_EQ(turns.begin(), "S2.b");
     turns.end("S2.a");
     turns.end("S2.b");  // folder 2 has no more files in the line, so folder 1 may begin

@@ -1,5 +1,4 @@
 #pragma once
-// Task helpers for tests that change the task book at random.
 #include "cache/clouddiskcache.h"
 
 inline TaskBook::Keys allRoots(const TaskBook& book = CloudDiskCache::instance()->book()) {

@@ -61,7 +61,7 @@ TEST_F(TreeInMemory, ChangesReachTheTableWhenTheyShould) {
                    {file, CloudDb::flags},           {99'999, CloudDb::name},      {-1, CloudDb::name}};
     for (const auto& each : refused) EXPECT_EQ(modify(each.id, each.field, 1), 1) << each.id << ' ' << each.field;
 
-    // Deferred writes, also of a text that is cleared.
+    // These rows are written later, but searches must use the new values at once.
     EXPECT_EQ(modify(file, CloudDb::MD5, "old", true, false), 0);
     EXPECT_EQ(modify(file, CloudDb::MD5, "new", true, false), 0);
     EXPECT_EQ(modify(file, CloudDb::sid, "", true, false), 0);
@@ -95,7 +95,7 @@ TEST_F(TreeInMemory, WhatIsDeletedStaysAwayBeforeItsRowHasGone) {
     }
     EXPECT_TRUE(cache().at(QVector<int>{inner, file}).isEmpty());
     EXPECT_FALSE(cache().atBySid("file", -1, true, CloudDb::sid, false));
-    closeTree();  // deletes the rows, as at the end of the process
+    closeTree();  // writes all changes, so the rows are deleted now
     EXPECT_FALSE(stored(file, CloudDb::name).isValid());
     EXPECT_FALSE(stored(inner, CloudDb::name).isValid());
 

@@ -198,7 +198,7 @@ TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     EXPECT_TRUE(cache().rows().flush());
 }
 
-// The process may be killed right after the click.
+// If the process is killed right after a click, nothing of the click may be undone.
 TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     addRoot();
     const auto sub = task<CloudFolder>("sub");

@@ -188,8 +188,8 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
-// A folder's creation time tells whether another folder has its path now, for example on the next memory card. But on a
-// USB stick this time can change with each mount, so there it isn't compared.
+// A folder's creation time tells whether its path leads to another folder now, for example on another memory card. On a
+// USB stick, this time can change with each mount, so it isn't compared.
 TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
     QTemporaryDir dir;
     const auto asked = [&](const QString& name) {

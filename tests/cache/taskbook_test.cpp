@@ -414,7 +414,7 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAgain) {
     EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"), "3,");
     add("below", "sub");
     queued.take();
-    book().folderExists("sub");  // no effect: this worker doesn't know yet that the folder has vanished
+    book().folderExists("sub");  // no effect: the vanished folder has no id any more
     EXPECT_EQ(queued.take(), QStringList());
     EXPECT_TRUE(TaskRun::take("sub"));
 }
@@ -762,7 +762,7 @@ TEST_F(TaskBookTest, NothingHasArrivedBecauseItsLoadedFolderIsThere) {
     top->status = STATUS_UP_RUN;
     made->status = STATUS_UP_PAUSE;
     made->setsid("sid");
-    below->status = STATUS_UP_WAIT;  // its row may still say that, although the file was sent
+    below->status = STATUS_UP_WAIT;  // as after a kill, when the pause hasn't reached this row
     made->setplsid("root");
     below->setplsid("made");
     for (const CloudFileBasePtr& task : QVector<CloudFileBasePtr>{made, below}) task->setsourceLsid("root");

@@ -193,7 +193,7 @@ private:
                 return;
             default: {
                 const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
-                // A task may name a folder above it even with Shape::Flat, where the book ignores that.
+                // With Shape::Flat, the book must ignore that a task names a parent folder.
                 const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();

@@ -83,7 +83,7 @@ TEST_F(ReducedCopies, AreMadeOnceAndNeverHalf) {
     EXPECT_EQ(use(dir.filePath("missing.jpg")), dir.filePath("missing.jpg"));
     EXPECT_EQ(use(""), "");
 
-    // A format that can be read but not written leaves nothing behind either.
+    // Qt can't write a copy with an unknown suffix. No incomplete copy may be left.
     ASSERT_TRUE(QFile::rename(picture("c.png", 800, 600, 400000), dir.filePath("c.unknown")));
     EXPECT_EQ(use(dir.filePath("c.unknown")), dir.filePath("c.unknown"));
 

@@ -15,7 +15,7 @@ TEST(SystemInformation, WritesOneReportIntoTheLog) {
     const LoggedLines log;
     SystemInformation::instance()->collectData();
     QStringList lines = log.all();
-    // If no sync folder runs, a line about that comes before the report. Another test may have started one.
+    // This line comes before the report if no sync folder runs. But another test may have started one.
     if (lines.value(0).contains(", cloudSynsDisk.exe pid is 0")) lines.removeFirst();
     const char* expected[] = {
         "",

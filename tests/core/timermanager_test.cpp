@@ -16,7 +16,6 @@
 
 using namespace std::chrono_literals;
 
-// Tasks that are due together may run on several threads.
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
     std::mutex mutex;
     std::set<int> ran;

@@ -131,7 +131,7 @@ TEST_F(Deferred, AFullDiskKeepsTheWritesForTheNextFlush) {
     EXPECT_EQ(countTasks(db()), 300);
 }
 
-// If each flush repeated a write that finds no room, a host that often flushes could neither log out nor end.
+// Each try to write to a full disk takes time, and a logout has to wait for it.
 TEST_F(Deferred, AFullDiskIsntTriedOnceMoreForEachFlush) {
     db().add(task("first"));
     db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
@@ -156,7 +156,7 @@ TEST_F(Deferred, AFullDiskIsntTriedOnceMoreForEachFlush) {
     EXPECT_EQ(countTasks(db()), 2);
 }
 
-// A write that throws is usually dropped. This one throws because its insert finds no room, so it has to wait.
+// A write that throws is usually dropped. But if it throws because the disk is full, it has to wait.
 TEST_F(Deferred, AWriteWithoutRoomWaitsInItsPlace) {
     db().add(task("first"));
     db().run("PRAGMA max_page_count=" + QString::number(std::stoi(answer("PRAGMA page_count")) + 3));
@@ -185,7 +185,7 @@ TEST_F(Deferred, DestroyingTheStoreLosesNothingThatItAccepted) {
         for (int i = 0; i < 250; ++i) add(i);
         db().excTask();
         for (int i = 250; i < 300; ++i) add(i);
-        close();  // while the first writes run, or before
+        close();  // the first 250 writes may still wait or run
         ASSERT_TRUE(waitForWrites());
         ASSERT_EQ(countTasks(db()), before + 300);
     }

@@ -167,8 +167,8 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// The service has all bytes, but says that the upload isn't complete. For listed.txt this is wrong, and for late.txt it
-// changes soon. In both cases, the bytes mustn't be sent again.
+// The service has all bytes, but says that the upload isn't complete: always for listed.txt, twice for late.txt. In
+// both cases, the bytes mustn't be sent again.
 TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     for (const bool isListed : {false, true}) {
         const QString name = isListed ? "listed.txt" : "late.txt";

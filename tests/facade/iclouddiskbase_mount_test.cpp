@@ -1019,8 +1019,8 @@ TEST_F(HalfAddedFolder, BringsStoppedFilesWhenItIsRequestedAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
-// A folder that an older version has transferred isn't scanned again after the update. This would also transfer what
-// the user has cleared, deleted or added since.
+// A folder that an older version has transferred isn't scanned again after the update. Another scan would also transfer
+// what the user has cleared, deleted or added since.
 TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
     ASSERT_EQ(upload({path("up/a")}), 0);

@@ -100,7 +100,7 @@ TEST_F(Tasks, ChangesReachTheNamedColumnsOnly) {
     EXPECT_TRUE(db().modify(id, CloudDiskDb::taskStartTime, time));
     EXPECT_TRUE(db().modify("a", CloudDiskDb::sid, "it's"));
     EXPECT_TRUE(db().modify("a", {{CloudDiskDb::pid, 5}, {CloudDiskDb::pid, 6}}));
-    // If a column is named twice, the last value counts. In the second round, the row has this value already.
+    // If a column is named twice, the last value counts. The second round succeeds although it changes nothing.
     for (int i = 0; i < 2; ++i)
         EXPECT_TRUE(db().modify("a", {{CloudDiskDb::seqNo, "earlier"}, {CloudDiskDb::seqNo, "later"}}));
     EXPECT_TRUE(db().modify("nobody", CloudDiskDb::pid, 7));

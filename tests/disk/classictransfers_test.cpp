@@ -138,7 +138,7 @@ TEST_P(ClassicTransfersTest, AFileWithoutReadPermissionIsNotReportedAsDamaged) {
     // Below, the thread changes its user but not its group. So the group has to be able to enter the folder.
     const QString folder = QFileInfo(path).path();
     ASSERT_TRUE(QFile::setPermissions(folder, QFile::permissions(folder) | QFile::ExeGroup));
-    if (geteuid() == 0) setfsuid(65534);  // root could read the file
+    if (geteuid() == 0) setfsuid(65534);  // as root may read every file
     const qint64 code = upload(task);
     setfsuid(geteuid());
     EXPECT_EQ(code, task::NoPermission);
@@ -167,15 +167,15 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
-// The service has all bytes, but says that the upload isn't complete. For listed.txt this is wrong, and for late.txt it
-// changes soon. In both cases, the bytes mustn't be sent again.
+// The service has all bytes, but says that the upload isn't complete: always for listed.txt, twice for late.txt. In
+// both cases, the bytes mustn't be sent again.
 TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     for (const bool isListed : {false, true}) {
         const QString name = isListed ? "listed.txt" : "late.txt";
         SCOPED_TRACE(name.toStdString());
         const auto task = uploadWithoutAnswer(name);
-        // No search finds late.txt by this digest, so the upload has to ask again whether it is complete. The old
-        // askedAt saves time: after a recent request, the search would wait for the file.
+        // By a wrong digest, the upload can't find late.txt in the folder. So it has to ask again whether the file is
+        // complete. The old askedAt saves time: after a recent request, the search would wait for the file.
         if (!isListed) keepFacts(cache(), task, {{CloudDiskDb::MD5, "that of no file"}, {CloudDiskDb::askedAt, 1}});
         keepOpen(task, isListed ? int(Requests::Always) : 2);
         startAgain(task);
@@ -203,7 +203,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     EXPECT_NE(upload(task), 0);
     service.clearFaults();
     startAgain(task);
-    task->askedAt = 1;  // long ago; after a recent request, the search for the file would take longer
+    task->askedAt = 1;  // long ago, so the search for the file doesn't wait
     keepOpen(task, Requests::Always);
     EXPECT_EQ(upload(task), 0);
     EXPECT_EQ(space().read("a.txt"), "text");
@@ -408,8 +408,8 @@ TEST_P(ClassicTransfersTest, FilesAreDownloadedByEitherAddress) {
     EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
 }
 
-// A small file gets three requests for its bytes, or five if it has two addresses. A first try over the connection of
-// an earlier download counts, too.
+// If all requests for its bytes fail, a small file gets three of them, or five if it has two addresses. Requests by
+// quickFetch() count, too.
 TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     LinkReports reports;
     for (const qint64 size : {qint64(1000), 1_MiB}) {
@@ -502,8 +502,8 @@ TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
     }
 }
 
-// Each request describes the client in its headers, and names a range in two of them. Files of families and groups are
-// requested without the login.
+// The first request's connection is cut, so the second one names a range, in two headers. Both describe the client, and
+// don't contain the login.
 TEST_P(ClassicTransfersTest, ADownloadRequestDescribesTheClient) {
     SocketExchange::setTiming({60000, 1});
     NetConfigValues config = AccountNetConfig::instance()->values();

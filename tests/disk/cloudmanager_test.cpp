@@ -1,4 +1,3 @@
-// The manager of the classic tree.
 #include "disk/cloudmanager.h"
 
 #include <sys/syscall.h>

@@ -77,7 +77,7 @@ TEST_F(FoldersTest, AFolderOfAnotherDeviceIsNotUsed) {
 }
 
 // Rows of older versions don't tell when the local folder was created. Without this time, a new folder with the same
-// path would count as the old one. So the next upload from the folder stores it.
+// path would count as the old one. So the next upload from the folder stores this time.
 TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItIsUploaded) {
     deep->setlocalStamp({});
     cache().rows().now({{deep, {CloudDiskDb::localStamp}}});
@@ -175,8 +175,8 @@ TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
-// Another folder has this name. With a number it would be too long, so the service chooses the name of the new folder.
-// If the new folder vanishes, the upload still mustn't use the other one.
+// Another folder has this name, which is too long for a number behind it. So the service names the upload's folder. If
+// this vanishes, the upload still mustn't use the other folder.
 TEST_F(FoldersTest, AFolderWithALongNameThatIsTakenIsNotUsed) {
     const QString name(254, 'n');
     service.drive().makeFolder(name);
@@ -206,7 +206,7 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
         const AnnouncedUpload newer{"its hash", fileStamp(dir.filePath(name))};
         EXPECT_EQ(disk().keepAnnounced({{lsid, newer}}), QStringList(lsid));
         CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
-        // Fails: an earlier request may have created the only file, so this one leaves it out.
+        // Fails: it leaves out files that an earlier request may have created, and there is no other file.
         EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
         EXPECT_EQ(upload(cache().at(lsid)), 0);
         EXPECT_TRUE(isFinished(cache().at(lsid)));
@@ -376,7 +376,7 @@ TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
 }
 
 TEST_F(FoldersTest, OneThatIsDeletedDuringARepairEndsIt) {
-    deep->setpsid("gone");  // an old id of "in", as if another thread had made that folder again
+    deep->setpsid("gone");  // as if another thread had made "in" again, with a new id
     const auto folder = deep.staticCast<CloudFolder>();
     const auto deleteParent = [&] {
         cache().deleteCache(in->getlsid());

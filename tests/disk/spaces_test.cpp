@@ -107,7 +107,7 @@ TEST(SafeBoxKeepAliveTest, PushesWhileItIsNeeded) {
     keepAlive.start();
     keepAlive.start();
     EXPECT_TRUE(eventually([&] { return pushes == 3; }));
-    left = 1;  // at 0 the timer has ended, and start() has to begin it again
+    left = 1;  // one more push is due, so start() has to begin the ended timer again
     EXPECT_TRUE(eventually([&] { return keepAlive.start(), pushes == 4; }));
 }
 

@@ -93,7 +93,7 @@ TEST_F(UploadTest, GoesOnWhereItStood) {
 }
 
 TEST_F(UploadTest, AnUploadThatCannotGoOnStartsOver) {
-    const auto touch = [](const QString& path) {  // the same content with another time
+    const auto touch = [](const QString& path) {  // changes the modification time, but no content
         QFile file(path);
         file.open(QIODevice::ReadWrite);
         file.setFileTime(QDateTime::currentDateTime().addSecs(-100), QFileDevice::FileModificationTime);

@@ -81,7 +81,6 @@ qint64 mountEndOf(qint64 begun, const QString& task, const Wish& wish) {
     return code != 0 ? code : answer.taskResult - 1;
 }
 
-// Begins a task at the service and asks for its result.
 template <class Manager, class Begin>
 qint64 seenThrough(const Wish& wish, int space, Begin begin) {
     QString task;

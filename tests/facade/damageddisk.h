@@ -6,8 +6,8 @@
 
 extern std::atomic<bool> isDiskDamaged;
 
-// How many more times names in the folder "restless" change. After the next listing, for example, "film 2" becomes
-// "film 1", and "folder 2" becomes "folder 1".
+// Until this is 0, each listing of the folder "restless" lowers it by one, and renames what is in the folder. At 2, for
+// example, "film 2" becomes "film 1", and "folder 2" becomes "folder 1".
 extern std::atomic<int> newNames;
 
 // Called when the library asks the system for its access rights to a path with "/slow" in it.

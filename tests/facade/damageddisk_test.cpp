@@ -157,7 +157,7 @@ protected:
 };
 
 // The user adds a file to a folder that is being uploaded, and requests the folder again. This request checks several
-// paths on the local disk. In each round, another of these checks waits until the first upload has ended.
+// local paths. Each round delays another of these checks until the first upload has ended.
 TEST_F(SlowDisk, WhatIsNewInAFolderIsUploadedAlsoWhenTheFolderHasJustEnded) {
     // thread_local, because only the request may wait: the upload's own threads check paths, too
     static thread_local int questionsLeft;

@@ -62,7 +62,7 @@ protected:
         MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
         for (Turns* line : {&mounted.uploads, &mounted.downloads})
             EXPECT_TRUE(eventually([line] { return line->inWork().isEmpty(); }));
-        // A loop that waits for a database would never end if that were destroyed.
+        // If the database were destroyed while a loop waits for it, this loop would never end.
         EXPECT_TRUE(eventually([] { return !Loops::areAtWork(); }));
         CloudDiskDb::destroy();
     }

@@ -1,5 +1,4 @@
-// Functions that only hosts call, to delete, stop or clear something. Everything else has to stay, in memory and in the
-// databases.
+// Functions that hosts call to delete, stop or clear something. They must change nothing else.
 #include "account/mailaccount.h"
 #include "cache/taskcodes.h"
 #include "db/clouddb.h"

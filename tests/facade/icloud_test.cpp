@@ -71,8 +71,7 @@ protected:
         service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
-    // Counts stopped uploads that still have to be cancelled at the service. The lock keeps other threads from moving
-    // them to another list meanwhile.
+    // Counts stopped uploads that still have to be cancelled at the service.
     int asideCount() const {
         const auto step = CloudDb::instance()->hold();
         return tree().setAsideOf(account).size();
@@ -335,7 +334,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedStaysInItsListUntilThereIsRoomForItsSe
     EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
 }
 
-// The façade ends when a worker has just begun with the folder and waits for the database.
+// The test locks the database, so that the folder's worker has to wait while the façade ends.
 TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAfterIt) {
     put("up/a/b/f", "text");
     failBelow([&] { return upload({path("up/a")}); });
@@ -354,7 +353,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAft
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The pause comes when a worker has just begun with the folder and waits for the database.
+// The test locks the database, so that the folder's worker has to wait while the user pauses the folder.
 TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInItsList) {
     put("up/a/b/f", "text");
     service.put("there/b/f", "text");
@@ -465,8 +464,8 @@ TEST_F(ClassicFacade, AHookThatIsToldOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Counts calls on the thread that still has the folder's run: there, a host can't wait for the run's end.
-        // awaitRuns() ignores runs of its own thread, so in such a call it returns true in spite of hasRun().
+        // Counts calls on the thread that has the folder's run. There, a host would wait in vain for the run's end.
+        // awaitRuns() ignores its own thread's runs, so only there it returns true before the run has ended.
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -985,7 +984,7 @@ TEST_F(ClassicFacade, WhatCantBeUploadedStaysInTheListUntilItIsCleared) {
     put("up/a/ ", "text");
     const std::string odd = path("up/a/z").toStdString() + '\xff';
     std::ofstream(odd) << "text";
-    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // so the service doesn't create the folder .git
+    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // so the folder .git can't be created
     EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
     const auto failed = [&] {
         const auto entries = tree().at(uploads());
@@ -1297,7 +1296,7 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedIsListedAsFailed) {
 }
 
 TEST_F(ClassicFacade, AFileThatIsSavedRightAfterItsLastByteIsUploadedAgain) {
-    // Most tests skip the library's pauses. This one keeps them, half as long as for a user.
+    // In most tests, the library makes no pauses between its tries. Here they have half their usual length.
     NetClient::setPausePercent(50);
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
     const auto isSent = [&] {
@@ -1538,7 +1537,7 @@ TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
 // The file has arrived, but can't get its name yet: the target file is locked.
 TEST_F(ClassicFacade, ACommandCountsForASmallFileThatHasNoNameYet) {
     service.put("f", "text");
-    service.put("before", "x");  // leaves a connection open, without which "f" would be downloaded in another way
+    service.put("before", "x");  // leaves a connection open, which quickFetch() needs for "f"
     ASSERT_EQ(download({"before"}), 0);
     ASSERT_TRUE(eventually([&] { return isIdle(); }));
     QFile::remove(path("down/before"));

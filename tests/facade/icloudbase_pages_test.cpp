@@ -53,7 +53,7 @@ protected:
         installHostHooks(hooks);
 
         facade = std::make_unique<Classic>();
-        Classic::awaitLists();  // the loading would also start transfers that a test adds
+        Classic::awaitLists();  // else the façade would also load and start what a test adds
         QVector<int> added;
         tree().refreshAccount(added);
         account = tree().find(tree().rootId(), Cloud::Account, false);

@@ -18,7 +18,7 @@ TEST_F(CommandLine, FilesWaitForThePagesFolder) {
     EXPECT_EQ(task->getname(), "a.txt");
     EXPECT_EQ(task->getpsid(), Root);
     EXPECT_EQ(task->getupSrvFilePath(), "/server");
-    EXPECT_EQ(disk().setH5currentDirId(user(), Root, 0), 0);  // the second time, nothing is uploaded
+    EXPECT_EQ(disk().setH5currentDirId(user(), Root, 0), 0);  // no file waits any more, so this uploads nothing
     EXPECT_EQ(cache().book().all().size(), 1);
 }
 

@@ -606,7 +606,7 @@ TEST_F(AccountTasks, AClickCountsWhileTheyAreBeingLoaded) {
         {
             const auto tables = CloudDiskDb::instance()->hold();
             login = std::async(std::launch::async, [] { disk().loadListData(); });
-            login.wait_for(std::chrono::milliseconds(300));  // by now the book is empty, and the rows can't be read
+            login.wait_for(std::chrono::milliseconds(300));  // the book is empty now, and the login waits for `tables`
             clicked = std::async(std::launch::async,
                                  [&] { return disk().h5OperateTransferEx(user(), Uploads, click, lsids, {}, 0, {}); });
             clicked.wait_for(std::chrono::milliseconds(300));

@@ -338,7 +338,8 @@ TEST_F(Commands, WhatFailedAndWasClearedIsUploadedWhenItIsRequestedAgain) {
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    beginUpload("other.txt");  // while it is unfinished, the library remembers earlier uploads, too
+    // While an upload is unfinished, the façade remembers earlier ones, too. The click has to make it forget them.
+    beginUpload("other.txt");
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_FALSE(task("folder"));
     ASSERT_EQ(uploadAll({path("folder")}), 0);
@@ -362,7 +363,7 @@ TEST_F(Commands, WhatIsStoppedOrClearedIsntUploadedWithTheNextScan) {
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    // Marks the folder as a scan does that can't read it.
+    // Marks the folder "unread" as if its scan had failed.
     const QString unread = lsid("unread");
     cache().modify(unread, CloudDiskDb::scanFinished, SCAN_INCOMPLETE, true, false);
     cache().modify(unread, CloudDiskDb::error, 7, true, false);

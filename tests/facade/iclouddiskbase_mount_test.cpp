@@ -1,4 +1,3 @@
-// Uploads and downloads of the mounted drive.
 #include <fstream>
 #include <future>
 #include <optional>
@@ -113,7 +112,7 @@ TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
 }
 
 TEST_F(MountedTransfers, AFolderIsUploadedWholeAndComesBackTheSame) {
-    space = SafeBoxSpace;  // even then, everything goes to the mounted drive
+    space = SafeBoxSpace;  // in the requests; everything still goes to the mounted drive
     session = service.openSafeBox();
     makeFolder(40);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -208,7 +207,7 @@ TEST_F(MountedTransfers, WhatCantBeUploadedStaysInTheListUntilItIsCleared) {
     EXPECT_TRUE(eventually([&] { return failed().size() == 3; }));
     disk().stop(failed(), 1, true);
     EXPECT_TRUE(eventually(haveAllEnded));
-    std::remove(odd.c_str());  // Qt can't name this file
+    std::remove(odd.c_str());  // Qt can't delete a file with this name
 }
 
 TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
@@ -389,7 +388,7 @@ TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
 // Tiny files are uploaded in groups. If one is paused, changed, stopped or deleted meanwhile, the others still have to
 // arrive.
 TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
-    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops before up/a is requested
     ASSERT_TRUE(eventually(haveAllEnded));
     const QStringList fates{"none", "paused", "edited", "stopped", "removed"};
     for (int i = 0; i < 200; i++)
@@ -417,7 +416,7 @@ TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
         }
         return isOver;
     }));
-    const auto untouched = [&](FileTree tree) {  // only the files that had to go up as they were
+    const auto untouched = [&](FileTree tree) {  // without edited, stopped and removed files
         for (auto file = tree.begin(); file != tree.end();) {
             const QString fate = fateOf(QString::fromStdString(file->first));
             file = fate == "none" || fate == "paused" ? std::next(file) : tree.erase(file);
@@ -448,7 +447,7 @@ TEST_F(MountedTransfers, ASmallFilePassesLargeOnesThatWait) {
 }
 
 TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
-    constexpr int Files = 1000;  // at most 80 of them are in work at a time
+    constexpr int Files = 1000;  // only 80 of them can be under way at a time
     for (int i = 0; i < Files; i++) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
     service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -717,7 +716,7 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsRequestedAga
 // Tiny files are uploaded in groups. A file that is sent waits for the rest of its group, and no worker notices if it
 // changes then.
 TEST_F(MountedTransfers, AFileThatChangesWhileItEndsIsUploadedWhenItsFolderIsRequestedAgain) {
-    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops before up/a is requested
     ASSERT_TRUE(eventually(haveAllEnded));
     constexpr int Files = 100;
     const auto write = [&](const QByteArray& text) {
@@ -773,7 +772,7 @@ TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAg
     space = SafeBoxSpace;
     session = service.openSafeBox();
     put("up/a/file", "text");
-    put("up/a/ ", "text");  // can't go up, so the folder's task doesn't end
+    put("up/a/ ", "text");  // a file named " " can't go up, so the folder's task doesn't end
     EXPECT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually([&] { return drive.has("a/file") && tasks().book().inWork(Direction::Up).isEmpty(); }));
     put("up/a/new", "new");
@@ -839,7 +838,7 @@ TEST_F(MountedTransfers, AnotherLoginOfTheSameUserDisturbsNoRequest) {
 TEST_F(MountedTransfers, WhatWasRequestedRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
-    // No file may be sent yet: after a logout, it takes seconds to find out what has arrived.
+    // Saves time: an upload that a logout interrupts would later wait some seconds for a file that may have arrived.
     tasks().book().shut(Gate::PauseUploads);
     const auto leaveDuring = [](int moment, Direction direction, const std::function<int()>& ask) {
         const int made = all(direction).size() + 1 + moment * Files / Moments;
@@ -1020,8 +1019,8 @@ TEST_F(HalfAddedFolder, BringsStoppedFilesWhenItIsRequestedAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
-// A folder that an older version has transferred isn't scanned again after the update. This would also transfer what
-// the user has cleared, deleted or added since.
+// A folder that an older version has transferred isn't scanned again after the update. Another scan would also transfer
+// what the user has cleared, deleted or added since.
 TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -1257,7 +1256,7 @@ TEST_F(MountedTransfers, AFileMayVanishWhileItIsRequested) {
 }
 
 TEST_F(MountedTransfers, AFoldersNewFilesAreUploadedWhenThereIsRoomForTheirTasks) {
-    put("up/a/ ", "text");  // can't go up, so the folder's task doesn't end
+    put("up/a/ ", "text");  // a file named " " can't go up, so the folder's task doesn't end
     const auto hasTheRestEnded = [] {
         const auto isUnfinished = [](const auto& task) {
             return task->nodeType == NodeFile && !task::isOver(task->status);
@@ -1459,8 +1458,8 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
     EXPECT_EQ(tasks().book().all().size(), Files);
 }
 
-// A failed logout has halted all transfers. Then a caller asks whether a file is being uploaded. The answer is yes, so
-// the upload has to go on.
+// After a failed logout, all transfers stand still. An upload has to go on if its file is requested again, or if the
+// library tells a caller that the file is being uploaded.
 TEST_F(MountedTransfers, WhatIsRequestedAgainGoesOnAfterALogoutThatWasGivenUp) {
     service.slow(2000);
     const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),

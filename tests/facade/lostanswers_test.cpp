@@ -555,8 +555,8 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndIsUploadedWhenI
     EXPECT_FALSE(*isToldEarly) << "the host hears of an end that is none";
 }
 
-// The new content isn't hashed yet, so the paused task still has the digest of the old one. The next start must not
-// rely on it.
+// The user pauses the upload while the changed file is being hashed. So the task still has the digest of the old
+// content, and the next start must not rely on that.
 TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedIsUploadedAsItIsNow) {
     constexpr int Size = 20 << 20;
     put("a/other", QByteArray(Size, 'o'));  // so that the folder isn't over when it is requested again
@@ -798,8 +798,8 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
-// The service can't tell where the folder is now. New files are still uploaded. An edited file fails, because it would
-// replace a file at the service.
+// The service can't tell whether the folder was moved. New files are still uploaded. But an edited file fails, because
+// the library doesn't know where the file is that it should replace.
 TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     const struct {
         QString up;

@@ -14,8 +14,8 @@ protected:
     static int rows() { return CloudDiskDb::instance()->getMountDownUpTaskList(User).size(); }
 };
 
-// An ended request may still try to add tasks. They are refused, and their rows are deleted again. A login must not
-// load such a row in between.
+// A request of an older era may still try to add tasks. They are refused, and their rows are deleted again. A login
+// must not load such a row in between.
 TEST_F(MountTasks, ALoginLoadsNothingOfARequestThatItHasEnded) {
     const QString path = put("a", "text");
     const Era over = cache().book().era(Direction::Up);
@@ -160,8 +160,8 @@ TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     }
 }
 
-// A former version finished a folder as soon as it existed, and scanned each folder by itself. What it has left
-// unfinished must go on.
+// In an older version of the library, a folder's task was finished as soon as the folder existed, and each folder was
+// scanned by itself. What that version has left unfinished must go on.
 TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
     struct Row {
         State state;

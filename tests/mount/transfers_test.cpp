@@ -481,8 +481,8 @@ TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
     EXPECT_TRUE(queues.isNonUpDownQueueEmpty());
 }
 
-// A host requests uploads while all are stopped. They must go on afterwards, also the folder: no list shows it, so the
-// user couldn't start it.
+// A host requests uploads while the gate for uploads is shut. When it opens, they must be queued, also the folder: no
+// list shows it, so the user couldn't start it.
 TEST_F(MountTransfers, WhatAHostRequestsWhileAllIsStoppedGoesOnAfterwards) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");

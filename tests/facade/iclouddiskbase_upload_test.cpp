@@ -192,7 +192,7 @@ TEST_F(UploadEntry, TooManyFilesAreRefusedBeforeAnyTaskIsMade) {
     int count = 0;
     EXPECT_FALSE(disk().checkLimitNt(path("a").toStdWString(), count, 50001));
     EXPECT_EQ(count, 50001);
-    EXPECT_TRUE(disk().checkLimit(put("one", "1"), count, 50001));  // adds to the count of the call before
+    EXPECT_TRUE(disk().checkLimit(put("one", "1"), count, 50001));  // `count` goes on from 50001
 }
 
 TEST_F(UploadEntry, AGroupIsToldOfARequestByOnePost) {

@@ -1,4 +1,4 @@
-// Web pages that open signed in, and requests that pages send through the library.
+// Web pages that open with the user logged in, and requests that pages send through the library.
 #include <QUrl>
 
 #include "cloud/src/facade/pages/webpages.h"
@@ -42,7 +42,7 @@ protected:
 
     std::mutex mutex;  // guards `opened` and `error`
     QStringList opened;
-    QString error;  // the latest one
+    QString error;
     std::atomic<int> refusals{0};
 };
 
@@ -69,7 +69,7 @@ TEST_F(WebPages, OpenSignedIn) {
     EXPECT_TRUE(eventually([&] { return refusals == 1; }));
 
     service.fail(500, {"querySpecToken", {}, 1, Requests::Always});
-    // Shared links open without a login, too. But this one isn't a web address.
+    // Shared links open even if the login fails. But this one must be refused, because it isn't a web address.
     EXPECT_EQ(disk().jumpWebShare("file:///bin/sh", {}, {}), 0);
     EXPECT_TRUE(eventually([&] { return refusals == 2; }));
     EXPECT_TRUE(opened.isEmpty());

@@ -138,8 +138,7 @@ TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// At the kill, some files have their names, some wait to be written to the local disk, and some tasks aren't finished
-// yet.
+// At the kill, some downloads have their final names, and others still wait to be written to the local disk.
 TEST_F(KilledClassic, FilesThatWereBeingPlacedTogetherArriveOnce) {
     for (int i = 0; i < 150; ++i) {
         put(QString("up/a/f%1").arg(i), QByteArray::number(i));

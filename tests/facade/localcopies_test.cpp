@@ -321,8 +321,8 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereNowWhenTheyAreRequestedAgain) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// A file that the user has edited in the downloaded folder counts as downloaded. But if another folder has taken the
-// place of this one, the file is downloaded again.
+// A file that the user has edited in the downloaded folder counts as downloaded. But if the user has moved this folder
+// away, the file is downloaded again.
 TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasArrived) {
     drive.put("a/b/f", "of the service");
     drive.put("a/large", QByteArray(4 << 20, 'x'));
@@ -454,7 +454,7 @@ TEST_P(LocalCopies, AFileThatIsRequestedAgainWaitsForTheStoppedOne) {
         std::make_unique<DownloadInProgress>(partialDownloadPath(path("down"), file), file.getsid(), "stopped", source);
     qint64 offset = 0;
     ASSERT_EQ(stopped->prepareStream(0, offset), 0);
-    NetClient::setPausePercent(10);  // without pauses, all tries would be over before the test sees them
+    NetClient::setPausePercent(10);  // tries without pauses would be over too soon for this test
     const LoggedLines log(level::warning);
     ask("film");
     ASSERT_TRUE(eventually([&] { return log.with("another download fills the partial file").size() > 10; }));
@@ -463,7 +463,7 @@ TEST_P(LocalCopies, AFileThatIsRequestedAgainWaitsForTheStoppedOne) {
     EXPECT_EQ(local("film"), content);
 }
 
-// The folder may be on a USB stick that was pulled out. In a new folder of its name, nobody would find the files.
+// The folder may be on a USB stick that was pulled out. Nobody would look for the files in a new folder of this name.
 TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAgain) {
     drive.put("a/b/f.txt", "text");
     drive.put("f.txt", "text");

@@ -394,7 +394,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndRequestedAgainComesOnce) 
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
         stopAll();
-        if (request == "omplete") {  // a backup links the file: its change time is new, but not its content
+        if (request == "omplete") {  // a backup makes a hard link: that changes the file's ctime, not its content
             ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup of " + name))), 0);
         }
         service.forgetRequests();
@@ -555,11 +555,11 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndIsUploadedWhenI
     EXPECT_FALSE(*isToldEarly) << "the host hears of an end that is none";
 }
 
-// The new content isn't hashed yet, so the paused task still has the digest of the old one. The next start must not
-// rely on it.
+// The user pauses the upload while the changed file is being hashed. So the task still has the digest of the old
+// content, and the next start must not rely on that.
 TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedIsUploadedAsItIsNow) {
     constexpr int Size = 20 << 20;
-    put("a/other", QByteArray(Size, 'o'));  // keeps the folder's upload busy
+    put("a/other", QByteArray(Size, 'o'));  // so that the folder isn't over when it is requested again
     putWithOldDate("a/file", QByteArray(Size, 'a'));
     service.slow(Size);
     ASSERT_EQ(upload("a"), 0);
@@ -714,7 +714,7 @@ TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
         put("up/picture", QByteArray("of the ") + card + " card");
         ASSERT_EQ(upload("up"), 0);
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/picture")); }));
-        // 0: it is unknown whether this is still the same file, so the next upload may replace nothing.
+        // askedAt = 0: this may be another file by now, so the next upload must replace nothing.
         for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;
     }
     EXPECT_EQ(space.read("up/picture"), "of the first card");
@@ -746,8 +746,8 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     EXPECT_EQ(space.tree().size(), there.size() + 1);
 }
 
-// If somebody has moved the uploaded folder into an archive, the next upload makes a new one at the old place. If the
-// folder has only got a number in its name, the upload goes into it.
+// If somebody has moved the uploaded folder "up" into an archive, the next upload makes a new folder "up". If "up" was
+// only renamed to "up(1)", the upload goes into it.
 TEST_P(Renewals, GoToThePlaceThatIsNamed) {
     put("up/what?", "text");
     const auto bring = [&](const QByteArray& text) {
@@ -798,8 +798,8 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
-// The service can't tell where the folder is now. New files are still uploaded. An edited file fails, because it would
-// replace a file at the service.
+// The service can't tell whether the folder was moved. New files are still uploaded. But an edited file fails, because
+// the library doesn't know where the file is that it should replace.
 TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     const struct {
         QString up;
@@ -842,7 +842,7 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
 }
 
 // If the service is unavailable, the folder's scan must fail, instead of thousands of files one by one. Another upload
-// is running, but still waits for an address. So it doesn't prove that the service can be reached.
+// that still waits for its address is no proof that the service can be reached.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToBeUploaded) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -911,7 +911,7 @@ TEST_P(Renewals, LeaveWhatAnotherDeviceHasSavedMeanwhile) {
         const char* name;
         int files;
         bool isNew;
-        const char* refusal = nullptr;  // code by which the service then refuses to show the file
+        const char* refusal = nullptr;  // error when the library then asks for the file
     } cases[] = {{"renewed", 1, false},
                  {"renewed together", 3, false},
                  {"saved at its end", 1, true},

@@ -56,8 +56,8 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
 }
 
-// What a request adds after "pause all" must be paused. It must not go on, nor wait for ever while "start all" and
-// "pause all" are both grey.
+// The user clicks "pause all" while a request is still asking the service. Tasks that the request adds afterwards must
+// be paused, and the page must offer "start all".
 TEST_F(Pages, ShowAsPausedWhatARequestWasStillRequestingAtThatClick) {
     service.put("a/f", "text");
     CloudH5DownloadRequest folder;

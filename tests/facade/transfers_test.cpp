@@ -48,5 +48,5 @@ TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {
     for (const auto& file : cache().book().below(cache().statsRootFolders().first()->getlsid(), false))
         EXPECT_EQ(CloudErrorDescription(file->error, ErrOpUpload, NodeFile),
                   file->error ? "The name isn't valid." : "");
-    std::remove(latin.c_str());  // Qt can't name this file
+    std::remove(latin.c_str());  // not by QFile: the name isn't UTF-8
 }

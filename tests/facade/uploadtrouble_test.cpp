@@ -114,7 +114,7 @@ TEST_F(UploadTrouble, APausedFolderThatIsRequestedAgainDoesntEndWithItsRest) {
     put("up/new", "new");
     service.clearFaults();
     HostHooks hooks;
-    // The request calls this hook when it has started the folder, and can't go on before the folder's upload is over.
+    // The request calls this hook, which returns when the folder is finished. By then the new files must be uploaded.
     hooks.resetListUI = [&, asker = std::this_thread::get_id()](int, int) {
         EXPECT_TRUE(std::this_thread::get_id() != asker || eventually([&] { return isOver(root); }));
     };
@@ -134,7 +134,7 @@ TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     service.clearFaults();
     EXPECT_TRUE(everythingEnds());
     const FileTree tree = service.tree(), all = wanted();
-    for (const auto& [name, content] : tree) EXPECT_TRUE(all.count(name)) << name;  // nothing is there twice
+    for (const auto& [name, content] : tree) EXPECT_TRUE(all.count(name)) << name;  // no second copy, such as "up(1)"
     for (const auto& [name, content] : all) EXPECT_TRUE(tree.count(name) || name.find("up/5-0") == 0) << name;
     EXPECT_TRUE(tree.count("up/5-0/5-1/5-2/"));
 }

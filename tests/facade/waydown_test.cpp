@@ -144,7 +144,7 @@ TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingRequested) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// downloadEx() asks the service for the folders' sizes. If an answer doesn't come, it must leave the rest to the scans.
+// downloadEx() asks the service for the size of each folder. After a request without an answer, it must stop asking.
 TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
@@ -162,7 +162,8 @@ TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };
     for (int i = 0; i < 120; i++) put(i);
-    const qint64 second = QDateTime::currentSecsSinceEpoch();  // listings give times in whole seconds
+    // Wait for the next second, so that changed files come first: listings give times in whole seconds.
+    const qint64 second = QDateTime::currentSecsSinceEpoch();
     ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
     service.after({"/file/list"}, [&] {
         service.put("a/0", "changed");
@@ -534,8 +535,8 @@ TEST_F(WayDown, AFolderThatLiesTooDeepForTheSystemIsRefusedForThat) {
     EXPECT_EQ(makeFolder(cache(), folder), task::LocalPathTooLong);
 }
 
-// The disk is removed during the download, but its mount point still has a folder "a". No more files may come into it,
-// even if the request named a relative path.
+// The disk is removed during the download, but its mount point still has a folder "a". No more files may come into this
+// folder, even if the request gave the target as a relative path.
 TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     for (int i = 0; i < 40; ++i) service.put("a/" + QString::number(i), "text");
     service.slow(1);

@@ -62,7 +62,7 @@ TEST_F(HostFiles, AFolderIsUploadedAndComesBack) {
 }
 
 TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
-    // The file needs more addresses for its parts than the service gives in one answer. No two parts are equal.
+    // The file has more parts than the service gives addresses for at once. All parts differ, so a mix-up is noticed.
     constexpr qint64 size = 520_MiB;
     QFile film(write("film", {}));
     ASSERT_TRUE(film.open(QIODevice::WriteOnly) && film.resize(size));
@@ -207,7 +207,7 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
         succeed({"--space", space, "ls", "tree"}, "a");
         const QString alone = host({"--space", space, "put", QFile::decodeName(unreadable.c_str())}).problems;
         EXPECT_TRUE(alone.contains("The name isn't valid")) << alone.toStdString();
-        std::rename(unreadable.c_str(), readable.c_str());  // QFile can't name a file whose name isn't UTF-8
+        std::rename(unreadable.c_str(), readable.c_str());  // not by QFile: the old name isn't UTF-8
         succeed({"--space", space, "put", "tree"}, "uploaded");
         succeed({"--space", space, "ls", "tree"}, "z");
         std::rename(readable.c_str(), unreadable.c_str());

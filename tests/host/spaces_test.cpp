@@ -107,7 +107,7 @@ TEST_P(HostOwnFiles, OnlyAnUntouchedCopyIsReplaced) {
     write("back/equal", "newer");
     write("back/own", "own");
 
-    // A login deletes the finished tasks of the safe box. So the library takes "came" for the user's own file.
+    // A login deletes the finished tasks of the safe box. So the library doesn't replace the downloaded "came".
     const bool isForgotten = space == "safe";
     const auto replaced = [&](const QString& line) {
         return isForgotten ? "downloaded " + line.section(',', 0, 0) + " as " + line.section(',', 0, 0) + " (1)," +
@@ -144,8 +144,8 @@ TEST_P(HostOwnFiles, SeveralFilesGoOnBesideThemAfterAKill) {
     FileTree expected = localTree(path("back"));
     for (const char* name : {"film", "note"}) expected[std::string(name) + " (1)"] = drive.tree()[name];
     killAfter(5_MiB, {"get", "film", "note", "back"});
-    // "note" seems to have just changed. So the library waits up to two seconds before it compares the file. If the
-    // film arrives meanwhile, it must not be downloaded once more.
+    // "note" gets a new date, so the library waits up to two seconds before it compares this file. Meanwhile the
+    // earlier download of "film" may end. Then "get" must not download it once more.
     const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
     ASSERT_TRUE(note.open(QFile::Append) && note.setFileTime(now, QFile::FileModificationTime));
     note.close();
@@ -176,7 +176,7 @@ TEST_P(HostKilled, ATransferGoesOn) {
     qint64 sent = 0;
     for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
-    EXPECT_LT(sent, size * 2 / 3);  // slices that weren't complete at the kill are sent again
+    EXPECT_LT(sent, size * 2 / 3);  // slices that were complete at the kill aren't sent again
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 
     QDir(home.path()).mkdir("back");
@@ -204,8 +204,7 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
-// Another terminal pauses the download. "get" must wait until the download goes on, although other transfers have
-// failed, even an upload from the same local folder.
+// Another terminal pauses the download. "get" must wait until it goes on, and not fail because of earlier uploads.
 TEST_P(HostKilled, AFileThatAnotherTerminalPausesIsWaitedFor) {
     Drive drive = shared();
     drive.put("film", noise(20_MiB, 1));
@@ -548,7 +547,7 @@ TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotBeenDow
     EXPECT_FALSE(outcome.output.contains("downloaded")) << outcome.output.toStdString();
 }
 
-// Files that were stopped, or not found before the kill, are in none of the library's lists. "tasks" must still fail.
+// "tasks" must fail, although the library's lists lack stopped files and what the scan hadn't found before the kill.
 TEST_F(HostAtWork, WhatIsStoppedAfterAKillIsMissing) {
     const struct {
         const char *space, *making;  // making: the request that makes the folder in the cloud

@@ -145,7 +145,7 @@ TEST_F(BackupDiskTest, OneThatAnswersLateGetsTheLoginThen) {
     expectLogin(process);
 }
 
-// The program answers late. If the host were told that the command has failed, it would kill the program.
+// The program answers late when it is asked to close. If the host got an error, it would kill the program.
 TEST_F(BackupDiskTest, OneThatStillHasToFinishBeforeItClosesGetsItsTime) {
     const Program process(Executable);
     zone();

@@ -67,13 +67,13 @@ protected:
         return m_told.size();
     }
 
-    // expectOutcomes() checks each command when the companion obeys, when it refuses with a number or with another
-    // text, and when nobody can read its answer.
     struct Command {
         const char* word;
         std::function<int()> call;
         int refused = -1, refusedWithoutNumber = -1;
     };
+    // Checks what each call returns if the companion obeys, refuses with a number, refuses without one, or gives an
+    // unusable answer.
     static void expectOutcomes(const companion::Remote& process, const std::vector<Command>& commands) {
         for (const Command& each : commands) {
             if (!QByteArray(each.word).startsWith("close")) {

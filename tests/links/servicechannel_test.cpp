@@ -140,7 +140,7 @@ TEST(ServiceChannelEnds, NothingIsAnsweredOnceTheProcessEnds) {
         ServiceChannel::instance().OnRequest("late", L"pushStatus\r\n{}");
         _exit(0);
     };
-    // Starts a new process: a fork lacks the threads for which the exit waits.
+    // Runs askAtTheEnd() in a new process. A fork would lack the threads for which ProcessEnd::begin() waits.
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_EXIT(askAtTheEnd(), testing::ExitedWithCode(0), "");
 }

@@ -110,7 +110,8 @@ TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
     port.write("1");
     NamedEvent ready("Global\\__SYNC_SERVER_READY_EVENT__");
     zone();
-    for (const int times : {1, 2}) {  // the second log line shows that the first signal was handled
+    // Signals are handled one after the other. So the second log line shows that the first one is done.
+    for (const int times : {1, 2}) {
         ready.set();
         EXPECT_TRUE(eventually([&] { return log.with("a companion has started").size() >= times; }));
     }

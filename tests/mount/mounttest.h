@@ -18,7 +18,8 @@ protected:
         service.mounted();
         MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
         queues.clearUploadQueue();
-        while (queues.takeFolderNow()) continue;  // removes folders of earlier tests: new tasks get the same ids
+        // Drop folders that earlier tests have queued by their ids: new tasks get the same ids.
+        while (queues.takeFolderNow()) continue;
         cache().refreshAccount(User, Cloud::Account);
     }
     ~MountTest() override {

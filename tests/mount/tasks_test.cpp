@@ -14,8 +14,8 @@ protected:
     static int rows() { return CloudDiskDb::instance()->getMountDownUpTaskList(User).size(); }
 };
 
-// An ended request may still try to add tasks. They are refused, and their rows are deleted again. A login must not
-// load such a row in between.
+// A request of an older era may still try to add tasks. They are refused, and their rows are deleted again. A login
+// must not load such a row in between.
 TEST_F(MountTasks, ALoginLoadsNothingOfARequestThatItHasEnded) {
     const QString path = put("a", "text");
     const Era over = cache().book().era(Direction::Up);
@@ -61,7 +61,8 @@ TEST_F(MountTasks, AFileWithoutADirectionIsClearedAsAnUpload) {
     EXPECT_EQ(file->status, STATUS_UP_STOP);
 }
 
-// The folder looks paused, because the only file in it is. New files in it must still be uploaded, also after a login.
+// The only file in the folder is paused, so the folder looks paused, too. After a login, new files in the folder must
+// still be uploaded, even if the pause couldn't be written to the database.
 TEST_F(MountTasks, APausedFilePausesNoOtherAfterALoginOnAFullDisk) {
     const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);
     cache().book().folderExists(folder->getlsid(), "folder");
@@ -88,7 +89,7 @@ TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
         return task->getlocalPath();
     };
     const QString stopped = add("1", STATUS_DOWN_STOP), taken = add("2", STATUS_DOWN_STOP);
-    add("2", STATUS_DOWN_PAUSE);  // requested again: this task still needs the partial file
+    add("2", STATUS_DOWN_PAUSE);  // the file was requested again: its new task needs the partial file
     cache().refreshAccount(User, Cloud::Account);
     EXPECT_FALSE(QFile::exists(stopped));
     EXPECT_TRUE(QFile::exists(taken));
@@ -159,8 +160,8 @@ TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     }
 }
 
-// A former version finished a folder as soon as it existed, and scanned each folder by itself. What it has left
-// unfinished must go on.
+// In an older version of the library, a folder's task was finished as soon as the folder existed, and each folder was
+// scanned by itself. What that version has left unfinished must go on.
 TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
     struct Row {
         State state;

@@ -313,7 +313,8 @@ TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
 TEST_F(MountTransfers, AFileThatChangesWhileItsFolderIsListedIsListedOnce) {
     constexpr int All = 250;
     for (int i = 0; i < All; i++) service.mounted().put(QString("a/%1").arg(i), "x");
-    const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists give times in whole seconds
+    // Wait for the next second, so that the changed file comes first: lists give times in whole seconds.
+    const qint64 second = QDateTime::currentSecsSinceEpoch();
     ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
     const auto folder = want<CloudFolder>(service.mounted().id("a"), "a", dir.filePath("down"));
     service.before({"/file/list", {}, 2}, [&] { service.mounted().put("a/0", "changed"); });
@@ -480,14 +481,14 @@ TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
     EXPECT_TRUE(queues.isNonUpDownQueueEmpty());
 }
 
-// A host requests uploads while all are stopped. They must go on afterwards, also the folder: no list shows it, so the
-// user couldn't start it.
+// A host requests uploads while the gate for uploads is shut. When it opens, they must be queued, also the folder: no
+// list shows it, so the user couldn't start it.
 TEST_F(MountTransfers, WhatAHostRequestsWhileAllIsStoppedGoesOnAfterwards) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");
     const int folder = addUpload(dir.filePath("up"))->id, file = addUpload(put("a", "text"))->id,
               running = addUpload(put("b", "text"))->id;
-    for (const bool isOfLogin : {false, true}) {  // true: after a login, which loads the tasks again
+    for (const bool isOfLogin : {false, true}) {
         SCOPED_TRACE(isOfLogin);
         if (isOfLogin) cache().refreshAccount(User, Cloud::Account);
         queues.setUploadStopped(true);
@@ -528,7 +529,7 @@ TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     }
 }
 
-// A host may add the folder's task after the file's. After two minutes the file no longer waits for it.
+// A host may add the folder's task after the file's. Here it never does, so the file fails after two minutes.
 TEST_F(MountTransfers, AFileWaitsForTheTaskOfItsFolder) {
     constexpr int Looks = 121;  // the library looks for the folder's task once a second
     TaskMountProcessThread uploads(TaskMountProcessThread::Uploads), repairs(TaskMountProcessThread::FolderRepairs);
@@ -635,7 +636,7 @@ TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
         const auto task = want("big");
         same::noteTarget(*task, fileStamp(dir.filePath("down/big")));
         service.damage({{}, {}, 1, isPaused ? 1 : Requests::Always});
-        if (isPaused) {  // pauses after the damaged byte
+        if (isPaused) {  // the download is paused after it has got the damaged byte
             service.slow(200_MiB);
             EXPECT_EQ(pauseAt(60_MiB, task, [&] { return disk().download(task->id, {}); }), 0);
         } else {

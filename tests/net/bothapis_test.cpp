@@ -70,7 +70,6 @@ TEST_F(BothApis, PdsFoldersUploadsListsMovesAndDeletes) {
     const auto ids = idsByName(nodes);
     ASSERT_EQ(ids.keys(), QStringList({"large.bin", "other.bin"}));
 
-    // Downloads the file as a whole, and then in slices.
     CloudNetDownloadPDSResponse address;
     ASSERT_EQ(client->getDownloadFilePDSUrl({PersonalSpace, ids["large.bin"], {}}, address), 0);
     EXPECT_EQ(address.m_llSize, large.size());

@@ -167,7 +167,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
     CloudNetBase::FileList nodes;
     const struct {
         const char* path;  // below /kuvo/openApi/, unless it begins with a slash
-        const char* body;  // without accountInfo, which is added below for older requests
+        const char* body;  // without accountInfo, which is added below to most requests
         std::function<void(CloudGroupNet&)> send;
     } cases[] = {
         {"getGroupFileUploadURLV3",

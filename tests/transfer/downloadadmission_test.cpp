@@ -19,7 +19,7 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
     };
     constexpr int noSample = -1;
     const std::vector<std::vector<Step>> histories{
-        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the limit rises. After more than 2 s without a call it is 1 again
+        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the limit rises. If it wasn't updated for more than 2 s, it is 1 again
          {1500, 50, 0, 0, 5, 1, Reason::Probe},
          {2000, 50, 0, 0, 5, 2, Reason::Second},
          {3500, 50, 0, 0, 5, 2, Reason::Second},

@@ -171,7 +171,7 @@ TEST(DiskWriter, AFileThatStartsOverHasNoHole) {
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;
     disk.goodWrites = 1;
-    // Only a faulty download sends a third request while the disk is stuck. Otherwise the disk recovers after 200 ms.
+    // Only a faulty download sends a third request while the disk is stuck. The disk recovers then, or after 200 ms.
     disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);
     auto* const downloader =
         new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));

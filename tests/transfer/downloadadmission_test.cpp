@@ -67,8 +67,8 @@ TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
     EXPECT_EQ(released, 32'000);
 }
 
-// Here the hard disk takes five downloads at a time. Beyond that, a small file may start if no other small one is being
-// downloaded. The same goes for large files.
+// Here a hard disk takes five downloads at a time. While five run, a small file may still start if no other small one
+// is being downloaded. The same goes for large files.
 TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInTheirTurn) {
     const QTemporaryDir folder;
     assumeDiskKind(folder.path(), DiskKind::Rotating);

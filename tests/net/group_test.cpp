@@ -167,7 +167,7 @@ TEST_F(GroupWire, EveryRequestIsWhatTheServiceReads) {
     CloudNetBase::FileList nodes;
     const struct {
         const char* path;  // below /kuvo/openApi/, unless it begins with a slash
-        const char* body;  // without accountInfo, which is added below for older requests
+        const char* body;  // without accountInfo, which is added below to most requests
         std::function<void(CloudGroupNet&)> send;
     } cases[] = {
         {"getGroupFileUploadURLV3",
@@ -399,7 +399,7 @@ TEST_F(GroupWire, AnAnswerTellsWhatIsDoneAndWhatIsNot) {
     EXPECT_EQ(result.failedCatalogList + result.failedContentList, QStringList({"c", "f1"}));
     EXPECT_EQ(result.doneContentList, QStringList{"f2"});
 
-    // If every item is refused, the request fails, also if one was named twice. Without items it isn't sent, and fails.
+    // A request fails if all its items are refused, also if it names one twice. Without items, it fails and isn't sent.
     opCloudContentReq refused = entries();
     refused.contentList = QStringList{"f1", "f1"};
     server.say(goodJson(R"("failedCatalogIDList":["c"],"failedContentIDList":["f1"])"));

@@ -42,7 +42,6 @@ struct Fixture {
         return param;
     }
 
-    // Returns a new client of the given class, which is logged in.
     template <class Client>
     Client* client() {
         auto made = std::make_shared<Client>(Account);
@@ -103,7 +102,6 @@ inline qint64 readByPage(qint64 code, const QString& answer) {
     return net::resultOf(net::codeText(QJsonDocument::fromJson(answer.toUtf8()).object()["code"]));
 }
 
-// The format of the answers.
 enum class Speaks { Xml, ClassicJson, Pds };
 
 class LieCases {

@@ -241,8 +241,8 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     EXPECT_EQ(toldExpired, 0);
 }
 
-// Each login requests the account's routes. If the service refuses this, the host is told on the thread that logs in.
-// The host may then request a login, too. Then the thread must not wait for its own login.
+// Each login requests the account's routes. If the service refuses this, the thread that logs in tells the host. If the
+// host's hook then requests a login, too, the thread must not wait for itself.
 TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource(askForRoutes);
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {

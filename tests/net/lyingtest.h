@@ -73,7 +73,7 @@ private:
 
     cloudservice::Server server;
     const quint16 port;
-    mutable std::mutex mutex;  // guards all below
+    mutable std::mutex mutex;  // guards all below but `cuts`
     Answer answerer = [](const Request&) { return QByteArray(); };
     int status = 200;
     std::shared_ptr<const Request> latest;

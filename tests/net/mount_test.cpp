@@ -141,7 +141,7 @@ TEST_F(MountedDrive, MeasuresAFileThatAHostOnlyNames) {
     }
 }
 
-// The mounted drive knows fewer fields than other spaces. Requests to it must leave out the others.
+// Requests to the mounted drive must leave out fields that only other spaces know.
 TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
     service.mounted();
     const auto client = mounted();

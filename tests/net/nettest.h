@@ -26,7 +26,6 @@ protected:
     }
     virtual QStringList secrets() const = 0;
 
-    // Writes a local file, and returns its path.
     QString put(const QString& name, const QByteArray& bytes) {
         writeFile(dir.filePath(name), bytes);
         return dir.filePath(name);

@@ -1,4 +1,4 @@
-// Functions for clients that a host derives: some send requests without a `Request`, others read answers.
+// Functions for classes that a host derives from a client: some send requests without a `Request`, others read answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"

@@ -106,8 +106,8 @@ TEST_F(RelayTest, EveryRequestAsItLeaves) {
 
     const struct {
         By by;
-        const char* path;    // where the request goes
-        const char* target;  // the path in the request that the page has written; only affects the headers
+        const char* path;    // the path that the library requests
+        const char* target;  // the path that the page has written in its request; only affects the headers
         Headers headers;
     } cases[] = {
         {By::Classic, "/a?b=%2F", "/a", classic},

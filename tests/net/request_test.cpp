@@ -94,7 +94,7 @@ TEST_F(RequestTest, ATokenThatWasWrittenIntoABodyBeforeTheNextLoginSaysNothingOf
     EXPECT_TRUE(AccountManager::instance()->getAccountInfo(Account, record));
 }
 
-// Services write the same success in several ways.
+// Answers write the same success in several ways.
 TEST_F(RequestTest, ASuccessIsKnownInEveryForm) {
     logIn();
     CloudNet classic(Account);

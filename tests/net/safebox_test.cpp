@@ -308,7 +308,7 @@ TEST_F(SafeBox, ASessionThatEndsDuringAnUploadDoesntEndTheLogin) {
     EXPECT_EQ(client->getUploadFileUrl(param, upload, {}, {}), Closed);
     EXPECT_EQ(classic()->getDisk(listing, nodes, nullptr), 0) << "the account is still logged in";
 
-    // With a new session the upload goes on where it was.
+    // When the safe box is open again, the upload goes on after the bytes that have arrived.
     ASSERT_EQ(open(), 0);
     const auto task = QSharedPointer<CloudFile>::create();
     task->settaskId(transfer.taskID);

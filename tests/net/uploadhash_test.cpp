@@ -113,7 +113,7 @@ TEST(UnreadableFiles, SayWhy) {
                  {file + "/file", result::FileMissing},
                  {dir.path(), net::Failed}};
     for (const auto& test : cases) {
-        errno = EACCES;  // left over from an earlier call
+        errno = EACCES;  // the error of an earlier call, which must not count
         EXPECT_EQ(pds::checkLocalFileReadable(test.path), test.reason) << test.path.toStdString();
     }
 }

@@ -22,5 +22,5 @@ public:
 
 private:
     rlimit before{};
-    void (*handler)(int) = signal(SIGXFSZ, SIG_IGN);  // makes the write fail, instead of ending the process
+    void (*handler)(int) = signal(SIGXFSZ, SIG_IGN);  // too long a write fails, instead of ending the process
 };

@@ -165,7 +165,7 @@ TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {
     constexpr quint32 Nobody = ~0u;
     const struct {
         quint32 version;
-        Entry entries[5];  // the owner, their group, another group, the mask, others
+        Entry entries[5];  // an ACL: the owner, their group, another group, the mask, others
     } shared{2, {{1, 7, Nobody}, {4, 7, Nobody}, {8, 7, 100}, {16, 7, Nobody}, {32, 0, Nobody}}};
     if (setxattr(QFile::encodeName(dir.path()).constData(), "system.posix_acl_default", &shared, sizeof(shared), 0) !=
         0)

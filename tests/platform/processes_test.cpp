@@ -32,7 +32,7 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     ASSERT_TRUE(QFile::copy("/bin/sleep", program));
     QFile own(dir.filePath("own"));
     ASSERT_TRUE(own.open(QIODevice::WriteOnly));
-    ASSERT_EQ(fcntl(own.handle(), F_SETFD, 0), 0);  // companions would inherit it if startProcess() didn't close it
+    ASSERT_EQ(fcntl(own.handle(), F_SETFD, 0), 0);  // new processes inherit `own`, unless startProcess() closes it
     const qint64 id = startProcess(program, {"600"});
     ASSERT_NE(id, 0);
     ProcessEntry found;

@@ -16,7 +16,7 @@ QString readFrom(const SharedText& text) {
     EXPECT_TRUE(text.read(found));
     return found;
 }
-// Each text repeats one letter, so that a mixture shows. The lengths differ a lot.
+// Each text repeats one letter, so that a test notices a mixture of two texts.
 QString nthText(int n) { return QString(1 + n * 7919 % 50000, QChar('a' + n % 26)); }
 bool isWhole(const QString& text) { return text.isEmpty() || text.count(text[0]) == text.size(); }
 constexpr int Writes = 5000;

@@ -35,7 +35,7 @@ private:
     bool m_isReal;
 };
 
-// Without a buffer, because the system wants the whole text in one write.
+// Without a buffer, because files such as /proc/self/uid_map take their text only in one write.
 inline bool SmallDisk::writeAtOnce(const char* path, const QByteArray& text) {
     QFile file(path);
     return file.open(QFile::WriteOnly | QFile::Unbuffered) && file.write(text) == text.size();

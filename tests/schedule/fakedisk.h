@@ -1,5 +1,5 @@
 #pragma once
-// A disk manager for tests. Transfers succeed, fail or wait as the test wants, and the object remembers them.
+// A disk manager for tests. Its transfers succeed, fail or wait as the test wants. done() lists those that succeeded.
 //
 //     FakeDisk disk;                        // replaces the PDS disk manager while it lives
 //     disk.answer("a.txt", 4000010);        // the next transfer of a file with this name ends with this code
@@ -79,7 +79,7 @@ public:
                                 CloudNetUploadPDSResponse&, const Params&) override {
         m_reports++;
         if (whenReporting) return whenReporting();
-        EXPECT_EQ(file->error, 0);  // an error from the report of many files must be cleared by now
+        EXPECT_EQ(file->error, 0);  // if batchUploadComplete() has set an error, it must be cleared
         std::lock_guard<std::mutex> lock(m_mutex);
         m_committed.append(file->getname());
         return 0;

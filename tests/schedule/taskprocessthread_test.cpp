@@ -139,8 +139,8 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
-// One thread reports the uploads to families, so the tries for one file keep the others waiting. If several tries
-// haven't helped a file, each file after it gets a single try.
+// One thread reports the uploads to families, so the tries for one file keep the others waiting. If several tries for a
+// file have failed, each later file gets only one.
 TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheServiceIsDown) {
     const QVector<qint64> answers{task::Ok, result::FileTooLarge, result::Failed, result::Failed, task::Ok, task::Ok};
     QVector<int> tries;
@@ -182,8 +182,8 @@ TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 40; }));
 }
 
-// If a file has changed during its upload, it isn't reported as complete, but uploaded again. The classic API has no
-// such report: the file exists already, and another upload would make a second one. So there the task fails.
+// If a file has changed during its upload, it isn't reported as complete, but uploaded again. By the classic API its
+// task fails: the service has made the file already, and another upload would make a second one.
 TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrFailsAndARemovedOneArrives) {
     const auto sent = [&](const QString& name) {
         const auto record = file(name).dynamicCast<CloudFile>();

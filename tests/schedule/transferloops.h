@@ -1,6 +1,6 @@
 #pragma once
-// Base of tests that need the loops and pools as the façade runs them. The disk manager is a FakeDisk, and a scan finds
-// as many files as the folder's name says.
+// Base of tests in which the transfer loops and their threads run. A FakeDisk plays the transfers, and a scan finds as
+// many files as the folder's name says.
 //
 //     startLoops();
 //     book().add(folder("a", "3"));

@@ -103,8 +103,8 @@ TEST_F(Files, AnUploadInPartsBecomesAFile) {
     EXPECT_EQ("0000", ask("/file/complete", completion).code()) << "the first answer may have been lost";
     EXPECT_EQ(bytes, service.read("big.bin"));
 
-    // The service has this file already. It also needs no bytes for a copy under another name. But other bytes for the
-    // same name get a new name.
+    // The service has this file already, and needs no bytes for a copy under another name. Other content under the same
+    // name gets a new name.
     EXPECT_TRUE(ask("/file/create", file("big.bin", bytes, 1 << 16)).data()["exist"].toBool());
     EXPECT_TRUE(ask("/file/create", file("copy.bin", bytes, 1 << 16)).data()["rapidUpload"].toBool());
     EXPECT_EQ(bytes, service.read("copy.bin"));

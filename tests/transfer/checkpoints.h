@@ -58,7 +58,7 @@ public:
         return write();
     }
 
-    // A task's rows by partIndex: the state and the finished bytes of each slice.
+    // Each slice of a task by its partIndex: the state, and how many bytes are finished.
     using Rows = QMap<int, QPair<qint32, qint64>>;
     Rows downloadRows(const QString& lsid) {
         std::lock_guard lock(mutex);

@@ -48,8 +48,8 @@ QElapsedTimer started() {
 
 thread_local bool isOfTheTest = false;  // true on the threads of the test, false on the writer's
 
-// Plays a disk that doesn't answer. Tests use it as a download's stop test: the writer's thread calls this before it
-// writes, and has to wait there until the disk recovers.
+// Plays a disk that doesn't answer. Tests pass it as the function that tells a download whether to stop. The writer's
+// thread calls this function before it writes, and has to wait in it until the disk recovers.
 struct StuckDisk {
     std::atomic<bool> isStuck{true}, isAsked{false};
     std::atomic<int> goodWrites{0};  // how many writes work before the disk gets stuck
@@ -166,12 +166,12 @@ TEST(DiskWriter, AFileThatStartsOverHasNoHole) {
     const QByteArray remote = noise(12_MiB);
     kit.cloud.put("a.bin", remote);
     kit.cloud.answerRangeWithWholeFile();
-    kit.cloud.cutAfter(10_MiB);  // needs a second write, which gets stuck
+    kit.cloud.cutAfter(10_MiB);  // too much for one write: the second one gets stuck
     kit.cloud.cutAfter(100000, {{}, {}, 2});
     kit.cloud.fail(404, {{}, {}, 3, Requests::Always});
     StuckDisk disk;
     disk.goodWrites = 1;
-    // Only a faulty download sends a third request while the disk is stuck. Otherwise it recovers after 200 ms.
+    // Only a faulty download sends a third request while the disk is stuck. The disk recovers then, or after 200 ms.
     disk.recoverAfter([&] { return kit.cloud.requests() >= 3; }, 200);
     auto* const downloader =
         new FileDownloader(kit.cloud.downloadAddress("a.bin"), kit.path("a"), 0, nullptr, std::ref(disk));

@@ -19,7 +19,7 @@ TEST(DownloadAdmissionTest, ADiskGetsMoreDownloadsAsLongAsItKeepsUp) {
     };
     constexpr int noSample = -1;
     const std::vector<std::vector<Step>> histories{
-        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the limit rises. After more than 2 s without a call it is 1 again
+        {{0, 50, 0, 0, 5, 1, Reason::Probe},  // the limit rises. If it wasn't updated for more than 2 s, it is 1 again
          {1500, 50, 0, 0, 5, 1, Reason::Probe},
          {2000, 50, 0, 0, 5, 2, Reason::Second},
          {3500, 50, 0, 0, 5, 2, Reason::Second},
@@ -67,8 +67,8 @@ TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
     EXPECT_EQ(released, 32'000);
 }
 
-// Here the hard disk takes five downloads at a time. Beyond that, a small file may start if no other small one is being
-// downloaded. The same goes for large files.
+// Here a hard disk takes five downloads at a time. While five run, a small file may still start if no other small one
+// is being downloaded. The same goes for large files.
 TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInTheirTurn) {
     const QTemporaryDir folder;
     assumeDiskKind(folder.path(), DiskKind::Rotating);

@@ -51,7 +51,7 @@ struct DownloadPart {
     QString url, path;
     qint64 start = 0, end = -1, done = 0;
     std::function<bool()> stopTest = nullptr;
-    std::function<void(FileDownloader&)> before = nullptr;  // called before the start
+    std::function<void(FileDownloader&)> before = nullptr;
 };
 
 inline Outcome finishDownload(FileDownloader* downloader, const std::function<void()>& start) {

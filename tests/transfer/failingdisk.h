@@ -2,7 +2,7 @@
 // Replaces system functions, so that a test can count their calls or let them fail.
 #include <atomic>
 
-extern std::atomic<int> failingSyncs;  // how many of the next calls report that a file's bytes are lost
+extern std::atomic<int> failingSyncs;  // how many of the next fdatasync() and sync_file_range() report lost bytes
 // isDiskLocal: files seem to lie on a local disk, not on a network disk. failsAtOnce: syncfs() fails.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;
 extern std::atomic<int> writtenAtOnce;    // how often syncfs() was called

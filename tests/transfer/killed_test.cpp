@@ -31,8 +31,8 @@ struct Killed : testing::Test {
         EXPECT_TRUE(process.waitForStarted());
         while (kit.cloud.requests("load/") == seen && !process.waitForFinished(1)) {
         }
-        // Each run may take longer than the last one, so that the transfer also ends on a busy machine.
         const bool isAsked = runs % 3 == 0;
+        // Each run may take longer than the last one, so that the transfer also ends on a busy machine.
         if (!process.waitForFinished(int(random() % (200 + 50 * runs)))) {
             if (isAsked)
                 process.closeWriteChannel();

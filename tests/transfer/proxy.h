@@ -79,6 +79,6 @@ private:
     const quint16 targetPort;
     const LoopbackListener listener;
     std::atomic<bool> ending{false};
-    std::vector<std::thread> relays;  // `thread` alone uses them until it has ended
+    std::vector<std::thread> relays;  // no lock: only `thread` uses them until it has ended
     std::thread thread;
 };

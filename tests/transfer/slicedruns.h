@@ -1,5 +1,5 @@
 #pragma once
-// One run of a transfer in slices, as a disk manager makes it: it goes on from the last run's progress.
+// Transfers in slices. run() makes one attempt, which goes on from the progress of the last one.
 #include <QCryptographicHash>
 
 #include "checkpoints.h"

@@ -36,8 +36,8 @@ struct Trouble {
 
 const Requests all{{}, {}, 1, Requests::Always};
 
-// Returns a stop test that never stops anything, but calls `act` once while bytes are moving. A transfer asks its stop
-// test before it begins, and before each piece.
+// Returns a function that a transfer calls at its start and before each piece, to see whether it has to stop. This one
+// never stops the transfer, but calls `act` once while bytes are moving.
 std::function<bool()> inTheMiddle(const std::function<void()>& act) {
     const auto calls = std::make_shared<std::atomic<int>>(0);
     return [=] {
@@ -211,7 +211,7 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
                 [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
-    // True: the server doesn't answer. When nine of the 12 files have ended, goesOn() stops the last three.
+    // True while the server doesn't answer. Then goesOn() stops the last three files when the other nine have ended.
     bool isSilent = false;
     int asked = 0;
     const auto sendAll = [&] {
@@ -309,12 +309,12 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
     kit.cloud.put("a.bin", bytes);
     writeFile(kit.path("up"), bytes);
     for (int round = 0; round < 12; ++round) {
-        kit.cloud.clearFaults();  // the last round may have ended before its cut happened
+        kit.cloud.clearFaults();  // the last round may have ended before its connection was cut
         kit.cloud.slow(20 * fileSize);
         const int delayMs = int(pick(random, 0, 60));
         SCOPED_TRACE(delayMs);
         writeFile(kit.path("a"), {});
-        // Every fourth round has a cut. Then the stop may come while the transfer waits for its next attempt.
+        // In every fourth round the connection is cut, so that the stop may come while the download waits to try again.
         if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));
         std::atomic<bool> stop{false};
         DownloadPart part{kit.cloud.downloadAddress("a.bin", scheme), kit.path("a"), 0, fileSize - 1};
@@ -403,7 +403,7 @@ TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));
     writeFile(kit.path("a"), {});
-    const auto isStopped = [&, asked = 0]() mutable {  // the stop comes between the first call and the second
+    const auto isStopped = [&, asked = 0]() mutable {  // plays a stop right after the first call
         if (++asked == 1) QFile::remove(kit.path("a"));
         return asked > 1;
     };
@@ -471,7 +471,7 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     FileUploader uploader(kit.cloud.httpsExpired() + path, kit.path("a"), 0, 999, nullptr);
     EXPECT_EQ(13, upload(uploader).code);
     setExtraCaFile({});
-    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // the connection that is still open must not be used
+    EXPECT_EQ(13, downloadWhole(good, kit.path("b")).code);  // an open connection isn't trusted any more either
 }
 
 // Qt's number for this error is 0, which must not be taken for a success.
@@ -515,7 +515,7 @@ TEST(TransferFaults, AProxyServesOrItsRefusalIsTold) {
     for (const auto kind : kinds) {
         SCOPED_TRACE(kind);
         wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", proxy.port()));
-        // A SOCKS proxy doesn't say whether it or the server behind it refuses.
+        // A refusal by a SOCKS proxy counts as one by the server behind it.
         EXPECT_EQ(kind == QNetworkProxy::HttpProxy ? 7 : 6, downloadWhole(url.toString(), kit.path("b")).code);
         wrapper.setProxy(QNetworkProxy(kind, "127.0.0.1", 1));
         EXPECT_EQ(7, downloadWhole(url.toString(), kit.path("b")).code);

@@ -1,5 +1,5 @@
-// Classes of the host that are called like some inside the library. If the library used one of them, the program would
-// abort.
+// Classes of the host with the same names as classes of the library. If the library used the host's classes, the
+// program would abort.
 #include <cstdlib>
 #include <string>
 

@@ -20,7 +20,7 @@ QString cutToBytes(QString text, int bytes) {
 }
 
 // Shortens a name that is too long. A digest of the whole name keeps different names different. The file's extension
-// stays.
+// stays, unless it is long itself.
 QString shortened(const QString& name) {
     const int dot = name.lastIndexOf('.');
     const QString suffix = dot > 0 && name.size() - dot <= longestSuffix ? name.mid(dot) : QString();

@@ -18,7 +18,7 @@ enum HostEvent : int {
     // A message for the host's pages. Payload: QString with JSON. A line with the message's name, such as
     // "pushErrorMessage", may stand before the JSON.
     EventPageMessage = 160,
-    // Files and folders in a cloud folder. Payload: H5ResponseGetFileList.
+    // Files and folders in a cloud folder, or the members of a family or group. Payload: H5ResponseGetFileList.
     EventListPage = 161,
     // Something in cloud folders has changed. Payload: H5PushUpdataList.
     EventListingsChanged = 162,
@@ -52,9 +52,9 @@ enum HostEvent : int {
 
     // The pages must be grey. Payload: int, 1 if this is new, 0 if they were grey before.
     EventGreyStatus = 189,
-    EventSkinsChanged = 190,  // payload: QVector<ChangeSkinInfo>, the skins that have changed
+    EventSkinsChanged = 190,  // payload: QVector<ChangeSkinInfo>, the changed skins and the grey one
 
-    // These events come from the companion program for the sync folder.
+    // These events tell about the sync folder, which a companion program looks after.
     EventSyncTransfers = 177,     // payload: H5TransferInfoNSDRes
     EventSyncDone = 178,          // the result of switching the sync on or off; payload: H5NSDBase
     EventSyncStatus = 179,        // the sync's status, which the host has requested; payload: H5MacroStatusVar

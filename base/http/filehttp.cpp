@@ -14,7 +14,7 @@
 
 namespace {
 constexpr int MaxKeptBody = 1024 * 1024;
-constexpr long BufferSize = 512 * 1024;  // the most that libcurl allows for receiving
+constexpr long BufferSize = 512 * 1024;
 constexpr qint64 ReportBytes = 256 * 1024;
 constexpr int ReportMs = 100;
 constexpr qint64 ToTheEnd = -1;

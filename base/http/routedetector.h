@@ -1,5 +1,5 @@
 #pragma once
-// After a failed transfer, checks whether the server can be reached at all, and logs the result.
+// After a transfer's connection has failed, checks whether the server can be reached at all, and logs the result.
 //
 // The check runs in the background. Many slices of one file fail together, so a server is checked at most once a
 // minute. The mutex guards `probed`.
@@ -17,7 +17,7 @@ public:
     static RouteDetector& GetInstance();
 
     // Starts a check of the server `host`. Returns false if `host` is empty, or was checked within the last minute.
-    // `seconds` is the time when the transfer failed, in seconds since 1970.
+    // `seconds` is the time when the connection failed, in seconds since 1970.
     bool AddDetectTask(const QString& host, const QString& purpose, const QString& details, qint64 seconds, int port);
 
 private:

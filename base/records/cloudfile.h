@@ -14,8 +14,8 @@ struct CLOUD_API CloudFileTransferNumbers {
     QAtomicInt openMode{0};
     QAtomicInt uploadCompleteFailed{0};
     QAtomicInt transferUrlFromBatchCreateItf{0};
-    // 1: the file was requested again, and the download still has to ask the service whether the content has changed.
-    // Not stored in the database.
+    // 1: the download still has to ask the service whether the content has changed, for example because the file was
+    // requested again. Not stored in the database.
     QAtomicInt isAskedAgain{0};
     AtomicInt64 transferStartSize{0};
     AtomicInt64 fileDuration{0};  // in seconds, for videos and music

@@ -35,8 +35,9 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt realDownloadId{-1};  // in the classic tree: the node that a transfer belongs to; -1: none
     QAtomicInt isShared{0};
     QAtomicInt isOfficeFile{0};
-    QAtomicInt pdsListing{0};  // 1: the PDS API lists this folder; 0: the classic API does
-    QAtomicInt statsKind{0};   // the library doesn't use it
+    // For a folder of the personal disk or safe box. 1: the PDS API lists it; 0: the classic API does.
+    QAtomicInt pdsListing{0};
+    QAtomicInt statsKind{0};  // the library doesn't use it
     AtomicInt64 size{0};
     AtomicInt64 currentSize{0};
     AtomicInt64 fixedTotalSize{0};         // the full size of a downloaded top folder; 0: unknown

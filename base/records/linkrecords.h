@@ -1,8 +1,8 @@
 #pragma once
 // What the host and the companions (sync folder, backup disk) tell each other through this library.
 //
-// Members have the same names as in the messages. Hosts that were built earlier rely on their order: never move one.
-// Numbers have the companion's own meanings. The library mostly passes them on without looking at them.
+// Most members have the same names as in the messages. Hosts that were built earlier rely on their order: never move
+// one. Numbers have the companion's own meanings. The library mostly passes them on without looking at them.
 #include <QMap>
 #include <QString>
 #include <QVector>

@@ -33,7 +33,7 @@ struct CLOUD_API NotifyRecord {
     QString extra;
 };
 
-// One page of a folder's list. `error` is 0 after a success.
+// One page of a list of files, folders or members. `error` is 0 after a success.
 struct CLOUD_API H5ResponseGetFileList {
     QList<QSharedPointer<CloudFileBase>> nodes;
     int dirType = 0;

@@ -65,7 +65,7 @@ struct CLOUD_API SliceUploadInfo {
     std::array<quint64, 8> hashCtx{};
 
     // The members below aren't stored with the checkpoint.
-    QString etag;              // the service's digest of the part
+    QString etag;              // sent by the service for the part; usually its digest
     qint64 intervalBytes = 0;  // speed of the current request in bytes a second
     int errorCount = 0;
     int cdnFailCount = 0;

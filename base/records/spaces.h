@@ -1,8 +1,8 @@
 #pragma once
 // Accounts, families and groups with their members, photo albums, and facts about a space.
 //
-// Threads may share these records, as every CloudFileBase: numbers are atomic, and texts and times are read and written
-// under the record's own lock.
+// Threads may share the records that derive from CloudFileBase: their numbers are atomic, and texts and times are read
+// and written under the record's own lock.
 #include <QVector>
 
 #include "base/api.h"

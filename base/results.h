@@ -1,6 +1,6 @@
 #pragma once
-// The result codes of operations: first those of this library, then those of the service that the library treats
-// specially. The service's other codes have no name here and are passed on unchanged.
+// The result codes of operations: first those of this library, then mostly those of the service that the library treats
+// specially. The service's other codes have no name here.
 //
 // Never change a number: the host, its pages and the stored tasks use them. The table in
 // base/text/errorcodemanagement.cpp says what a code means to the user and whether another try can help.
@@ -52,7 +52,7 @@ enum Code : qint64 {
     LocalParentMissing = 300000009,
     StaleParent = 300000011,
 
-    // These codes come from the service.
+    // Most of these codes come from the service.
     BadRequest = 400,
     UnknownToClassic = 9149,  // the classic API doesn't know the file, folder or upload
     LoginEnded = 4006,

@@ -1,8 +1,8 @@
 #pragma once
 // Keeps the client's settings in one JSON file. open() reads the file, and each change writes it atomically.
 //
-// Any thread may read and change settings. If the file is damaged, it is renamed, and all settings have their default
-// values again. Without open(), the settings exist only in memory.
+// Any thread may read and change settings. If the file is damaged, open() tries to rename it, and all settings have
+// their default values again. Without open(), the settings exist only in memory.
 #include <QMutex>
 #include <QVariant>
 #include <functional>

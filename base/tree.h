@@ -4,8 +4,8 @@
 // A subclass provides the children, parent and name of a single node. This class builds searches and walks from them.
 // It has no lock. If several threads change the tree, the subclass overrides childrenOf() and locks a mutex there.
 //
-// A visitor may change the tree during a walk, because the children of a node are listed before the node is visited. A
-// walk ends even if wrong parent ids form a ring.
+// The visitor of foreachChild() may change the tree, because the children of a node are listed before the node is
+// visited. A walk ends even if wrong parent ids form a ring.
 #include <QList>
 #include <QSet>
 #include <QString>

@@ -22,8 +22,8 @@ CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& e
 // a name, and its result would then be the name of another file.
 CLOUD_API QString decodedName(const char* name);
 
-// Returns whether the path has a name that isn't valid text, as on some old disks. Qt puts a replacement character into
-// such a name, so the path no longer leads to the file.
+// Returns whether the path may have a name that isn't valid text, as on some old disks. Qt puts a replacement character
+// into such a name, so the path no longer leads to the file. But a valid name can have this character, too.
 inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 
 CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the local disk can't tell

@@ -68,8 +68,8 @@ DiskBus busOf(const QString& folder) {
 
 KnownDisk examineBlockDevice(const QString& folder) {
     const QByteArray rotating = readSystemFile(folder + "/queue/rotational").trimmed();
-    // The disk of a virtual machine always reports 1 (rotating). But there is hardly ever a single rotating disk behind
-    // it, so it counts as solid-state.
+    // The disk of a virtual machine usually reports 1 (rotating). But there is hardly ever a single rotating disk
+    // behind it, so it counts as solid-state.
     const bool isSolid = rotating == "0" || folder.contains("/virtio");
     const DiskKind kind = rotating.isEmpty() ? DiskKind::Unknown : isSolid ? DiskKind::SolidState : DiskKind::Rotating;
     return {{kind, busOf(folder)}, folder, {}};

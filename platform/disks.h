@@ -15,13 +15,13 @@ Disk diskOf(const QString& path);
 
 struct DiskLoad {
     int device = -1;  // number of the disk; -1 if no disk is known for the path
-    // Percentage of the time since the last call of diskLoad() in which the disk was busy. -1 if there was no call in
-    // the last ten seconds. A call within half a second gets the last result again.
+    // Percentage of the time since the last call for this disk in which it was busy. -1 if there was no call in the
+    // last ten seconds. A call within half a second gets the last result again.
     int busyPercent = -1;
     int queueDepth = -1;  // requests that the disk is working on
 };
 DiskLoad diskLoad(const QString& path);
 
 // Sets the kind of disk for a folder and everything below it, whatever the system reports; Unknown removes the setting.
-// This is for tests, and for virtual disks that report a wrong kind.
+// This is for tests.
 void assumeDiskKind(const QString& folder, DiskKind kind);

@@ -4,8 +4,8 @@
 #include <QStringList>
 #include <chrono>
 
-// Sets an open file's length without writing to it: the new part reads as zeros and takes no space yet. Returns false
-// if that fails. Then the file simply grows when the caller writes to it.
+// Sets an open file's length without writing to it: the new part reads as zeros and usually takes no space yet. Returns
+// false if that fails. Then the file simply grows when the caller writes to it.
 bool setSparseLength(QFile& file, qint64 length);
 
 // Returns where the first gap at or after `offset` begins. A gap is a range that was never written, as after

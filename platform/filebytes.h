@@ -27,6 +27,6 @@ bool takesLength(int file, qint64 size);
 // ones. So after a power failure, either the old or the new bytes are there. But if the local disk is full, even
 // overwriting fails.
 bool keepsOldBytes(int file);
-// Returns whether the file can be mapped into memory and safely changed there, even if the local disk is full. On some
-// file systems a change may then find no room, which would end the process. Others can't map files for writing at all.
+// Returns whether the file can be mapped into memory and safely overwritten there, even if the local disk is full. On
+// some file systems a write may then find no room, which would end the process. Others can't map files for writing.
 bool takesMappedWrites(int file);

@@ -59,7 +59,7 @@ CLOUD_API bool commitWhole(QSaveFile& file);
 // Waits until all bytes written to the open file so far, also by other programs, would survive a power failure. Returns
 // false if writing them has failed.
 bool writeThrough(int file);
-CLOUD_API bool writeThrough(const QFileDevice& file);
+CLOUD_API bool writeThrough(const QFileDevice& file);  // leaves out what Qt still buffers: call flush() first
 // Does the same for several files, in one go if that is quicker. Returns a result for each of them.
 QVector<bool> writeThrough(const QVector<int>& files);
 // Makes the system start to write the file through, and doesn't wait. With many files, call this for each of them

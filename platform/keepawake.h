@@ -5,7 +5,7 @@
 
 class KeepAwake {
 public:
-    // The reason is a short text that the desktop may show to the user. The constructor can take up to a second.
+    // The reason is a short text that the desktop may show to the user. The constructor can take a second.
     explicit KeepAwake(const QString& reason);
     ~KeepAwake();
     Q_DISABLE_COPY(KeepAwake)

@@ -21,5 +21,5 @@ bool replaceFile(const QString& from, const QString& to, const std::function<boo
 QString setAside(const QString& path);
 
 // Replaces the folder `to` by `from`, which is on the same file system, and deletes the old folder. Other programs
-// never see an incomplete folder. Returns false if the old one is still there; lastSystemError() then tells why.
+// never see an incomplete folder. Returns false if replacing fails; lastSystemError() then tells why.
 bool replaceFolder(const QString& from, const QString& to);

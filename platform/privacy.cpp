@@ -102,8 +102,8 @@ private:
         return text.left(int(qMax<ssize_t>(readlinkat(folder, link.constData(), text.data(), size_t(text.size())), 0)));
     }
     static QByteArray placeOf(int file) { return textOf(-1, "/proc/self/fd/" + QByteArray::number(file)); }
-    // Returns whether the target lies outside the link's folder. A target inside is harmless: the link's owner can use
-    // this folder anyway.
+    // Returns whether the target lies outside the link's folder. A target inside counts as harmless, because the link's
+    // owner can use this folder, too.
     static bool leadsAway(int folder, int target) {
         const QByteArray place = placeOf(folder);
         return place.isEmpty() || !placeOf(target).startsWith(place + '/');

@@ -2,9 +2,9 @@
 // Finds, starts and ends other processes of this user, such as the companions that run beside the host. Any thread may
 // call these functions.
 //
-// A process is found by the file name of its executable. Processes of other users are never found, nor those with
-// another configuration folder (XDG_CONFIG_HOME), which belong to another installation or a test. The system reuses the
-// ids of processes, so an entry also has the time when its process was started.
+// A process is found by the file name of its executable. Processes of other users are left out. So are those with
+// another configuration folder (XDG_CONFIG_HOME), which belong to another installation or a test, unless they are just
+// starting. The system reuses the ids of processes, so an entry also has the time when its process was started.
 #include <QString>
 #include <QStringList>
 
@@ -45,7 +45,7 @@ struct ProcessMemory {
 };
 bool readProcessMemory(qint64 id, ProcessMemory& memory);  // id 0: this process
 
-// Returns the documents folder of the user who is logged in at the machine's screen. Only root may know that: for other
-// users the result is empty.
+// Returns the documents folder of the user who is logged in at the machine's screen. This works only for root: for
+// other users the result is empty.
 QString consoleUserDocumentsFolder();
 QString documentsFolderOf(const QString& home);

@@ -1,6 +1,6 @@
 #pragma once
-// Decides which file may start its next slice. All uploads in slices share a fixed number of slots, and so do all
-// downloads. Each running slice uses one slot. On the mounted drive, each upload has slots of its own.
+// Decides which file may start its next slice. Uploads in slices share a fixed number of slots, and so do downloads.
+// Each running slice uses one slot. On the mounted drive, each upload has slots of its own.
 //
 // A file without a running slice may always start one, even if all slots are taken, so that every file makes progress.
 // Further slots go to the file that has the fewest, among those that want more.

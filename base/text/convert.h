@@ -9,8 +9,8 @@
 CLOUD_API std::string U2Utf(const std::wstring& text);  // to UTF-8
 CLOUD_API std::wstring Utf2U(const std::string& utf8);
 
-// Returns a time in this machine's time zone. This is much faster than Qt's own local times, for which Qt reads the
-// time zone's file again and again.
+// Returns a time in this machine's time zone. This is much faster than Qt's own local times, for which the system
+// checks again and again whether the time zone's file has changed.
 CLOUD_API QDateTime localTime(qint64 msSinceEpoch = QDateTime::currentMSecsSinceEpoch());
 
 // Convert times to the forms of the service, always with the digits 0 to 9, also if the user's language has others.

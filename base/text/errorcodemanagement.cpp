@@ -37,7 +37,7 @@ enum class Kind {
 };
 
 struct Meaning {
-    const char* text;  // for the user; null: they see a general text with the code, and the service's message
+    const char* text;  // for the user; null: they see a general text with the code, and maybe a message of the service
     Ends ends;
     Kind kind;
     std::initializer_list<qint64> codes;

@@ -11,7 +11,7 @@ enum ErrOpType { ErrOpNone = 0, ErrOpUpload = 1, ErrOpDownload = 2 };
 
 class CLOUD_API ErrorCodeManagement {
 public:
-    // True if another try can't help until the file, its folder or the account has changed.
+    // True if another try can't help until something changes, such as the file, its folder or the account.
     static bool isNoRetryErrorCode(qint64 code);
     // True if the service no longer accepts the login token.
     static bool isInvalidLoginCode(qint64 code);
@@ -65,8 +65,8 @@ CLOUD_API QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeTyp
 // CloudErrorDescription() shows this message to the user.
 CLOUD_API void rememberServiceReason(qint64 code, const QString& reason);
 
-// Returns the code for an error text of the service: 0 if it is empty, the number itself if it is a number, the code of
-// a message that the library knows, or else 1.
+// Returns the code for an error text of the service: 0 if it is empty, the number itself if it is a number other than
+// 0, the code of a message that the library knows, or else 1.
 CLOUD_API qint64 getErrCode(const QString& reason);
 
 // If the answer contains a message that the library knows, returns the code of this message, else 0. isCatalog: the

@@ -166,8 +166,8 @@ QString withoutHeldSecrets(const QString& text) {
     return QString::fromStdString(line);
 }
 
-// Returns the beginning of a long text, cut at the end of a word. Half a phone number, for example, wouldn't be
-// recognised and masked.
+// Returns the beginning of a long text, cut at the end of a word unless the word is very long. Half a phone number, for
+// example, wouldn't be recognised and masked.
 QString beginningOf(const QString& text) {
     static const QString separators = " \t\r\n\"',;&<>{}[]%";
     const auto secrets = HeldSecrets::instance().texts();

@@ -2,7 +2,7 @@
 // Masks private data in texts for the log. Every text from a request, an answer or an account must go through one of
 // these functions before it is logged:
 // - Passwords, tokens, sessions, signatures and other secrets become "***".
-// - Accounts keep only their first and last characters.
+// - Accounts keep at most their first and last characters.
 // - Everything after the "?" of a URL is hidden.
 //
 // The functions find these values by the names before them, in JSON, XML, headers and forms, also if one of these
@@ -18,7 +18,7 @@
 #include "base/api.h"
 
 CLOUD_API QString AccountDesensitization(const QString& account);  // 13800001234 -> 138****1234
-CLOUD_API QString replacePhoneNumber(const QString& text);         // masks all phone numbers in a text in this way
+CLOUD_API QString replacePhoneNumber(const QString& text);         // masks Chinese mobile numbers in a text in this way
 
 CLOUD_API QString headersForLog(const QMap<QString, QString>& headers);
 CLOUD_API QString bodyForLog(const QString& body);  // for any text from outside; also shortens long ones

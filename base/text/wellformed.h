@@ -7,7 +7,7 @@
 #include "base/api.h"
 
 CLOUD_API QString wellFormed(const QString& text);
-// These two also find invalid characters that are written as escapes ("\ud800") in JSON, or as references ("&#xD800;")
-// in XML. In XML, a valid surrogate pair may be written as two references.
+// Replaces only invalid characters that are written as escapes, such as "\ud800". The text must be valid UTF-8.
 CLOUD_API QByteArray wellFormedJson(QByteArray json);
+// Also replaces references to invalid characters, such as "&#xD800;". Two references may form a valid surrogate pair.
 CLOUD_API QString wellFormedXml(const QString& xml);

@@ -3,9 +3,9 @@
 // list locks it again and again, for one part of the list at a time.
 //
 // If the mutex is locked, a thread first tries again for a moment, because falling asleep and waking up take longer
-// than most waits. If that isn't enough, the thread waits in a line. The first thread in the line gets the mutex before
-// all threads that call lock() later. A plain mutex mostly goes to the thread that has just unlocked it. Then work on a
-// long list would keep all others waiting until its end.
+// than most waits. If that isn't enough, or if others wait already, the thread waits in a line. The first thread in the
+// line gets the mutex before all threads that call lock() later. A plain mutex mostly goes to the thread that has just
+// unlocked it. Then work on a long list would keep all others waiting until its end.
 #include <pthread.h>
 
 #include <atomic>

@@ -13,7 +13,7 @@
 // that, the process exits without destroying its static objects, because the work may be using them. The exit code is
 // kept, and C streams are flushed. But the remaining exit handlers and destructors don't run.
 //
-// Any thread may call these functions at any time. Each step is called once. A step must not call begin(), which would
+// Any thread may call these functions at any time. No step is called twice. A step must not call begin(), which would
 // wait for this step. The objects that a step uses must live as long as the process, or the step must hold weak
 // pointers to them.
 #include <chrono>

@@ -1,6 +1,6 @@
 #pragma once
 // The queue of task ids between a Producer and its Consumers. The Turns inside (base/async/turns.h) decide which id is
-// next. If an id is added that already waits, it keeps its place.
+// next. If an id is added that already waits, it keeps its place, unless the user now wants to open its file.
 //
 // Any thread may call any member. The Producer and the Consumers share the queue by QSharedPointer.
 #include <QList>

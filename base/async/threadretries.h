@@ -1,6 +1,6 @@
 #pragma once
 // The system may refuse to create a thread for a pool, for example because there are too many. Then ThreadRetries lets
-// the pool try again a little later. Otherwise the pool's waiting jobs would have to wait until another job is added.
+// the pool try again a little later. Otherwise the pool's waiting jobs might have to wait until another job is added.
 // ThreadRetries does this on a thread of its own, which is created early: later the system might refuse that one, too.
 //
 // Any thread may call any member. Pools call prepare() and askAt() with their own mutex locked, so these two mustn't

@@ -1,6 +1,6 @@
 #pragma once
-// Encrypts logins and passwords for the service with AES. For a login, the AES key is sent, too, encrypted with the
-// service's public RSA key. The encrypted texts are Base64. If the encryption fails, the result is empty.
+// Encrypts logins and passwords for the service with AES. The AES key is sent with them, encrypted with the service's
+// public RSA key. The encrypted texts are Base64. If the encryption fails, the result is empty.
 //
 // Any thread may use this class.
 #include <QString>

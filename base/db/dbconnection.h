@@ -9,7 +9,7 @@
 //
 // Other processes can use the file, too. They can even read it while this process writes, because all of them share
 // SQLite's write-ahead log. It is called "the log" below. On some disks a shared log isn't safe or not possible (see
-// takesMappedWrites()). There the file has no log, and a read may have to wait for another process, too.
+// takesMappedWrites()). There the file normally has no log, and a read may have to wait for another process, too.
 //
 // A committed transaction survives if the process dies at any moment. A power cut may undo transactions that were
 // committed after the last flush(): always the latest ones, and each as a whole.

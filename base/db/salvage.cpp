@@ -118,7 +118,7 @@ bool canBeRead(File& from, const QString& table, sqlite3_int64 place) {
 }
 
 // Moves `place` behind the damage: to the next row that can be read, or behind the last row. Returns false if neither
-// is found. The search doubles its steps, so it may skip a few good rows between damaged ones.
+// is found. The search doubles its steps, so it may skip some good rows between damaged ones.
 bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     constexpr sqlite3_int64 Farthest = sqlite3_int64(1) << 40;
     if (canBeRead(from, table, place)) return true;  // a second try may succeed

@@ -1,6 +1,6 @@
 #pragma once
 // Rescues rows from a database file in which some pages are damaged. SQLite fails at the first page that it can't read.
-// Without this, a single bad sector would block all later transfers.
+// Without this, a single bad sector could block all later transfers.
 #include <QString>
 
 struct sqlite3;

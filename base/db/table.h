@@ -185,8 +185,8 @@ public:
         allButId = this->columns(kept);
     }
 
-    // Inserts a row with all columns that have a field, but without the first: that is the id, which the database
-    // chooses. Returns the id, or -1.
+    // Inserts a row with all columns that have a field in Record, but without the first: that is the id, which the
+    // database chooses. Returns the id, or -1.
     int insert(DbBase& db, const Record& record) const { return allButId.insert(db, record); }
     void read(const SqlQuery& row, Record& record) const { everything.read(row, record); }
 

@@ -2,8 +2,8 @@
 // Computes a SHA-1, SHA-256 or MD5 digest step by step. Between two blocks, words() returns the inner state of SHA-1
 // and SHA-256.
 //
-// An upload in parts sends this state with each part, so that the service can check each part by itself. An object
-// belongs to one thread at a time.
+// An upload in parts sends this state with each part but the first, so that the service can check each part by itself.
+// An object belongs to one thread at a time.
 #include <QCryptographicHash>
 #include <QString>
 #include <array>

@@ -3,7 +3,7 @@
 //
 // Like QFileInfo, CXFileInfo reads the facts when they are first asked for, and then keeps them until refresh(). Only
 // lastModified() reads the time again at each call. If an operation fails, lastSystemError() (platform/systemerror.h)
-// says why, but only until the next operation.
+// mostly says why, but only until the next operation.
 #include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
@@ -18,7 +18,7 @@ public:
     explicit CXFileInfo(const QString& path) : QFileInfo(path) {}
 
     QString cxAbsoluteDir() const { return absolutePath(); }  // the folder in which the file lies
-    QDateTime lastModified() const;                           // invalid only if the file doesn't exist
+    QDateTime lastModified() const;                           // invalid if the file can't be found
 
     static bool CXOpenFile(QFile& file, QIODevice::OpenMode mode) { return file.open(mode); }
     static bool CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMode mode);
@@ -36,7 +36,7 @@ public:
 
 CLOUD_API bool CreateDir(const QString& parent, const QString& name);
 CLOUD_API qint64 getFileSize(const QString& path);  // in bytes; -1 if there is no such file
-CLOUD_API bool IsFileInUse(const QString& path);    // another process has locked it
+CLOUD_API bool IsFileInUse(const QString& path);    // another process has locked it for writing
 CLOUD_API bool HideFile(const QString& path);       // always false on Linux, which hides files only by their names
 
 // The first tells whether this user may read the file or folder. The second tells whether a download may write to a
@@ -65,6 +65,6 @@ inline std::wstring NormalizeWindowsLongPath(const std::wstring& path) { return 
 // becomes part of a local path.
 //
 // Only characters that Linux can't store or that would lead out of the folder are replaced, each by one that looks
-// similar. So an uploaded folder comes back with the same names, and different names stay different. If a name is too
-// long for the file system, a short digest replaces a part of it.
+// similar. So an uploaded folder comes back with the same names. If a name is too long for the file system, a short
+// digest replaces a part of it.
 CLOUD_API QString safeLocalName(const QString& name);

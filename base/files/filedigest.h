@@ -31,8 +31,8 @@ struct CLOUD_API FileDigestRequest {
     // True: the file isn't uploaded. Then it may be read through links of other users. For uploads such links are
     // refused, because they could lead to a private file.
     bool staysHere = false;
-    // stop() and progress() are called on the caller's thread, after each block of 1 MiB. While the disk is slow,
-    // stop() is also called every 200 ms. If stop() returns true, there is no digest.
+    // Both are called on the caller's thread: stop() before each block of 1 MiB, and progress() after it. While the
+    // disk is slow, stop() is also called every 200 ms. If stop() returns true, there is no digest.
     std::function<bool()> stop{};
     std::function<void(qint64 done)> progress{};
 };

@@ -1,6 +1,6 @@
 #pragma once
-// Keeps the latest listing of each account and category (pictures, music, videos, documents), so that a page can show
-// something before the service has answered.
+// Keeps the first files of the latest listing of each account and category (pictures, music, videos, documents), so
+// that a page can show something before the service has answered.
 //
 // Any thread may call any member. A listing is written and read as a whole. No member throws.
 #include <QVector>

@@ -4,7 +4,7 @@
 // begun in one store also covers what its thread writes in the other.
 //
 // Any thread may call any member. A member runs its statements at once, but waits while another thread's transaction is
-// open. No member throws: a failure gives false, -1 or an empty result, and a line in the log.
+// open. No member throws: a failure gives false, -1, or an empty or incomplete result, and a line in the log.
 //
 // A node's `type` decides the class of its record: CloudFile, CloudFolder or a class derived from CloudFolder.
 #include <QHash>

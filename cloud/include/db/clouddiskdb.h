@@ -4,8 +4,8 @@
 // file.
 //
 // Any thread may call any member. A member runs its statements at once, but waits while another thread's transaction is
-// open. Only deferred writes run later. No member throws: a failure gives false, 0, -1 or an empty result, and a line
-// in the log.
+// open. Only deferred writes run later. No member throws: a failure gives false, 0, -1, or an empty or incomplete
+// result, and a line in the log.
 #include <functional>
 
 #include "base/api.h"
@@ -187,7 +187,7 @@ public:
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask() { deferred->handOver(); }
     // Runs all writes that were queued before this call, and waits for those that another thread is running. Returns
-    // false if the database can't be written, or if a deferred write has called this. Never call it within a
+    // false if the database can't take them, or if a deferred write has called this. Never call it within a
     // transaction: the writes of the other thread would wait for the transaction, and this call for them.
     bool writeQueued();
 

@@ -30,7 +30,7 @@ public:
 
     void add(Write write);
     void handOver();
-    // Runs the queued writes on the calling thread. Returns false if the database can't be written.
+    // Runs the queued writes on the calling thread. Returns false if the database can't take them.
     bool writeWaiting();
     // Like writeWaiting(), but also runs what is queued meanwhile. If another thread is running writes for longer than
     // `patience`, this function gives up.

@@ -26,7 +26,7 @@ constexpr char uploadListName[] = "upload list", downloadListName[] = "download 
 const Table<CloudFileBase>& treeNodes();  // CloudDb::Field numbers its columns
 
 int nodeTypeOf(int treeType);       // returns a NodeType
-const QVector<int>& folderTypes();  // the types of nodes that are folders at the service
+const QVector<int>& folderTypes();  // the types for which nodeTypeOf() returns NodeFolder
 
 // Returns whether the folder lists its newest node first. Only the list of finished transfers does.
 bool isNewestFirst(const CloudFileBase& folder);

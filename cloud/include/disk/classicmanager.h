@@ -169,7 +169,7 @@ protected:
     void noteUploaded(const CloudFileBase& file);
 
     virtual const TaskBook& book() const = 0;  // the tasks that this manager transfers
-    // These return an empty text if the account isn't known.
+    // If the account isn't known, CloudManager returns an empty text, and CloudDiskManager mostly the current account.
     virtual QString accountOf(const QSharedPointer<CloudFileBase>& node) const = 0;
     virtual QString accountOf(int id) const = 0;  // CloudManager: a node's id; CloudDiskManager: the page's userID
     virtual QString chosenDownloadDir() const = 0;

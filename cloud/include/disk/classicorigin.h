@@ -1,7 +1,7 @@
 #pragma once
 // Gets the addresses of downloads by the classic API. The service may give a second address, of a delivery network
-// (CDN), which is tried first. The file's size and digest don't come with the addresses, but from a listing. If that
-// may be old, find() looks the file up again.
+// (CDN), which is tried first. The file's size and digest don't come with the addresses, but from a listing. That may
+// be old, so in some cases find() looks the file up again.
 #include <functional>
 
 #include "disk/downloadrun.h"

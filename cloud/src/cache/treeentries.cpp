@@ -102,7 +102,7 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // reads the lists into memory now, not while the lock below is held
+    tree.getUploadListFolder(node);  // reads the upload list into memory now, not while the lock below is held
     {
         const auto step = treeStore().hold();  // keeps importOldTasks() from taking the same lists for ICloudDisk
         const int account = tree.accountId(node);
@@ -176,7 +176,7 @@ void TreeEntries::clear() {
 // ---- ending a task's run ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    if (code != task::Ok) return run->end(code);  // only finished transfers move to another list
+    if (code != task::Ok) return run->end(code);  // an unfinished transfer stays in its list
     return m_ends.end(treeStore(), run, code, [this](const std::vector<CommonEnds::End*>& all) {
         QVector<TaskRunPtr> runs;
         for (const CommonEnds::End* each : all) runs << each->run;

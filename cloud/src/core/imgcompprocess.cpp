@@ -28,8 +28,8 @@ bool isLarge(const QString& path) {
     const QSize size = QImageReader(path).size();
     return size.isValid() && (size.width() >= largePicture.width() || size.height() >= largePicture.height());
 }
-// Whether the picture can surely be decoded directly in the size of the copy: it is a JPEG file that isn't progressive
-// and has all colours in one scan. Most other pictures need memory for their full size first, even if QImageReader says
+// Whether the picture can surely be decoded directly in a reduced size: it is a JPEG file that isn't progressive and
+// has all colours in one scan. Most other pictures need memory for their full size first, even if QImageReader says
 // that it can scale them.
 bool isUnpackedSmall(const QString& path) {
     enum Marker { FirstFrame = 0xC0, SecondFrame = 0xC1, Scan = 0xDA };

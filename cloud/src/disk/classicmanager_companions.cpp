@@ -1,4 +1,5 @@
-// Calls to the companions. Most codes that are returned here are the companions' own.
+// Calls to the companions. Most codes come from their links (links/linkreply.h): 0 after a success, -1 if the companion
+// refuses, else the reason why no answer has come.
 #include "base/http/transportresult.h"
 #include "base/log.h"
 #include "disk/classicmanager.h"
@@ -57,7 +58,7 @@ int ClassicManager::checkSyncTask(const QString& account, const int& optType, in
     return sync().getSyncTaskStatus(account, optType, taskStatus);
 }
 
-// Also returns true if the program isn't running.
+// Also returns true if there is no connection to the program: normally it isn't running then.
 bool ClassicManager::closeCloudSyncDiskExe() {
     const int code = sync().closeCloudSyncDiskExe();
     return code == 0 || code == transport::NotConnected;

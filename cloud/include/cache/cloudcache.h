@@ -2,9 +2,9 @@
 // The classic tree in memory: accounts, their folders, files and transfer lists. Each node is a shared record with the
 // id of its row in CloudDb.
 //
-// A node is read from the table at its first use, and stays in memory until it is removed. So all callers get the same
-// record. They may read a record, but change it only through this class, which also updates the table and the lists
-// of children. Any thread may call any member. No member throws.
+// A node is read from the table at its first use. Normally it stays in memory until it is removed, so that all callers
+// get the same record. They may read a record, but change it only through this class, which also updates the table and
+// the lists of children. Any thread may call any member. No member throws.
 //
 // The root of the tree has the id -2 and no row. Its children are the accounts (type 100). Each account has a node for
 // its drive (type -1) and one that contains its transfer lists (103). A host can add nodes for the account's groups
@@ -149,7 +149,7 @@ public:
     // Returns the download task of the folder itself, or null. A folder has one only if it is empty or has failed, for
     // example because it couldn't be listed. Other folders are made together with their files.
     NodePtr downloadOf(int folderId, const QString& localPath) const;
-    int delDownloadList(int id);
+    int delDownloadList(int id);  // also returns 1 if the node to download is gone
     int delDownloadList(const QVector<int>& ids);
     QVector<int> downloadList(int id) const { return entriesOf(getDownloadListFolder(id)); }
     int downloadNumber(int id) const;
@@ -167,7 +167,7 @@ public:
     // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // requested files and folders whose transfers aren't all added yet
+    int openScanNumber(int id) const;       // files and folders of requests whose transfers aren't all added yet
     int addFinishList(int id, int status);  // adds a copy of the node; status: STATUS_DOWN_FINISH or STATUS_UP_FINISH
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);

@@ -2,11 +2,12 @@
 // Lists the pictures, music, videos and documents of the personal disk for the host's pages.
 //
 // The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h). A call
-// delivers them at once, then asks the service and keeps the answer for the next time. If no files were kept, the call
-// waits for the answer, delivers up to 100 files of it, and keeps the rest for the next page.
+// for the same first page delivers them at once, then asks the service and keeps the answer for the next time. If no
+// files were kept, the call waits for the answer, delivers up to 100 files of it, and keeps the rest for the next page.
 //
-// Each kind has one query at a time. If a second caller has the same question, it waits for the answer and shares it.
-// With another question or a refresh it waits until it can ask. Callers for different kinds never wait for each other.
+// Each kind has one query at a time, except for calls from OnPage. If a second caller has the same question, it waits
+// for the answer and shares it. With another question or a refresh it waits until it can ask. Callers for different
+// kinds never wait for each other.
 //
 // Calls wait for the service. They pass the files to OnPage on the caller's thread, without a lock. OnPage may call
 // getIndividualContent() again.
@@ -30,7 +31,8 @@ public:
     void initAccount(const QString& account);  // loads its files from the database
     // cursor: if this call asks the service, is set to the place where its list continues, except for pictures.
     // refresh: delivers only the service's answer, and no files from memory.
-    // dropStored: if `refresh` is set or the last answered request was another, also deletes the files in the database.
+    // dropStored: if `refresh` is set or the account's last answered request was another, also deletes the files in the
+    // database.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);
 

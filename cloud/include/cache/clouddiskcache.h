@@ -31,7 +31,7 @@ public:
     QSharedPointer<CloudFolder> getCloudFolderByLsid(const QString& lsid) const;
     void setSeqNo(const QString&) {}  // has no effect: each request passes its own batch number
     // Writes the rows of a request's new tasks through to the local disk, so that a power cut can't undo them.
-    // Unfinished tasks that were removed from the book meanwhile get no rows.
+    // Unfinished tasks that were removed from the book meanwhile lose their rows again.
     void keepRequested(const QVector<CloudFileBasePtr>& tasks);
     void clearAll();  // forgets all tasks; their rows stay
     bool isRestoring() const;
@@ -47,7 +47,7 @@ public:
     bool hasDownloadTaskSeqNo() const;
 
     // ---- making tasks ----
-    // `era` is the era of the request or scan that makes the task. If this era is over, the task isn't added to the
+    // `era` is the era of the request or scan that makes the task. If this era is over, a new task isn't added to the
     // book. makeUploadNode() then returns null, but makeBlockUploadNode() still returns the record.
     // flag: makeUploadNode() also stores the row, a little later. Otherwise the caller has to store it.
     QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath, const QString& psid,

@@ -12,7 +12,7 @@
 #include "cache/pagerank.h"
 #include "cache/taskstore.h"
 
-// What one task adds to the sums and pages of the folders above it.
+// What one task adds to the sums of the book, and to the sums and pages of the folders above it.
 struct Counted {
     // `part` is a FolderStatsCounter::Kind or Stopped.
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
@@ -131,7 +131,7 @@ struct TaskBook::Stretch {
 struct TaskBook::Family {
     QString lsid;
     Entry* folder = nullptr;
-    Entry *first = nullptr, *last = nullptr;                  // the tasks directly in it, in the order they were added
+    Entry *first = nullptr, *last = nullptr;                  // the tasks directly in it, in the order of link() calls
     std::list<Stretch> stretches;                             // the same list in parts, to find a page faster
     Places places{};                                          // how many tasks of this list are in each place
     Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in the same list, in the same order
@@ -145,7 +145,7 @@ struct TaskBook::Family {
         }
     };
     std::set<const Entry*, NewestFirst> finished;  // what finishedPage() shows below this top folder
-    bool isShown = true;  // the folder's record shows the tally; false between load() and showCounters()
+    bool isShown = true;  // the folder's record shows the tally; on the disk, false between load() and showCounters()
 };
 
 struct TaskBook::Core {
@@ -261,15 +261,15 @@ struct TaskBook::Core {
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
     static QVector<Entry*> below(const Entry& folder);                // all tasks below it, level by level
     static bool isStopped(const Entry* folder);                       // true if this folder or one above it is stopped
-    // Returns the nearest folder above that keeps the task from running: it is paused, or couldn't be made at the
+    // Returns the nearest folder above that keeps the task from running: it is paused, or has failed and isn't at the
     // service. Returns null if there is none.
     Entry* blocker(const Entry& e) const;
-    // On the mounted drive, returns whether the task's folder is paused: then a task that is new or begins again is
+    // On the mounted drive, returns whether the task's folder is paused: then a file that is new or begins again is
     // paused at once. On the other drives returns false: there, callers look for a paused folder with blocker().
     bool beginsPaused(const Entry& e) const;
     static bool isNeeded(const Entry& e);
-    // Returns the error for an upload whose folder has failed with this code. On the mounted drive, if the
-    // folder's name was refused, a file in it gets another code: "the name of a folder above isn't valid".
+    // Returns the error for an upload whose folder has failed with this code. On the mounted drive, if the folder's
+    // name was refused, a file in it gets another code, such as ParentNameInvalid.
     qint64 errorBelow(const Entry& e, qint64 code) const {
         return hidesFolders() && !e.folder ? task::ofFileBelow(code) : code;
     }
@@ -299,7 +299,7 @@ private:
     void linkBelow(const Entry& folder);
     static void append(Entry& e, Family& parent);
     static void takeOut(Entry& e, Family& parent);
-    void sumUp(const Entry& e, int sign);  // adds the task to all sums (1), or takes it out of them (-1)
+    void sumUp(const Entry& e, int sign);  // adds e.counted to the sums (1), or takes it out of them (-1)
     void sumUpList(Entry& e, int sign);
     static void showIn(CloudFolder& folder, const Family& root);
     bool isBelowItself(const Entry& folder, const Family& parent) const;

@@ -160,8 +160,8 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         if (core.isStopped(parent)) return false;
     }
     Entry* const known = core.find(lsid);
-    // Refuse a second task for the same transfer. Uploads that a scan has found or a host adds aren't checked here: the
-    // scan or the host has looked for known tasks itself.
+    // Refuse a second task for the same transfer. Uploads that a scan has found or a host adds aren't checked here: a
+    // scan looks for known tasks itself, and a host has to.
     const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
     if (!known && isAskedFor && core.onItsWay(*task)) return false;
     if (known) core.erase(*known);
@@ -182,7 +182,8 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     }
     const Entry* above = core.blocker(e);
     // blocker() doesn't find every paused folder. For example, if the user has paused the top folder and then started a
-    // file in one folder there, the other folders are still paused. So new tasks in them are paused here.
+    // file in one folder there, other folders that weren't made yet are still paused. So new tasks in them are paused
+    // here.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
@@ -442,7 +443,7 @@ void TaskBook::Step::uploadAgainBelow(Entry& folder, bool isMoved) {
     };
     for (Entry* e : core.below(folder)) {
         const bool wouldFollow = isMoved && !e->isOver() && !e->record->getpsid().isEmpty();
-        if (TaskRun* run = core.runs.value(e->lsid)) {  // TaskRun::end() decides whether it is uploaded again
+        if (TaskRun* run = core.runs.value(e->lsid)) {  // the end of this run decides whether e is uploaded again
             run->m_isGone = run->m_isGone || !e->folder;
             run->m_isMoved = run->m_isMoved || isMoved;
         } else if (wouldFollow || hadArrived(*e)) {
@@ -608,8 +609,8 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
         // `reason` is a login error. A task that is already pausing doesn't get it: the next login would start it.
         if (reason && e.state() == State::Pausing) return;
-        // Two things stay as they are: an upload that only waits for its report to the service, and a folder in which
-        // the user has started something since this command began.
+        // Below the named folder, two things stay as they are: an upload that only waits for its report to the service,
+        // and a folder in which the user has started something since this command began.
         if (e.lsid != lsid && (e.state() == State::Sent || e.isStartedBelow)) return;
         const bool isBusy = core.isBusy(e.lsid);
         revoke(e.lsid);
@@ -623,8 +624,8 @@ void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
     const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);
-    // On the mounted drive, goOn() and a login leave out tasks with a final error: another try can't help. On the other
-    // drives such tasks start, as the error may come from the task's folder.
+    // On the mounted drive, goOn() and a login leave out tasks with a final error: another try can't help. On the disk
+    // such tasks start, as the error may come from the task's folder.
     const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
     // This command has already started the folder above, but the folder has failed again. The task can't go on, either.
@@ -677,7 +678,7 @@ void TaskBook::Step::cancel(Entry& named) {
         core.askedScans.remove(e.lsid);
         revoke(e.lsid);
     });
-    // If nothing unfinished is left in the top folder, it is stopped as well. Two kinds are left to rollUp(), which
+    // If nothing unfinished is left in a scanned top folder, it is stopped, too. Two kinds are left to rollUp(), which
     // finishes them: a download's folder in which files have arrived, and on the mounted drive each folder that exists.
     Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
@@ -751,7 +752,7 @@ void TaskBook::Step::rollUp(Entry& root) {
     }
 }
 
-// If every file has failed, the folder shows the error of the first one (not on the mounted drive).
+// If every file has failed, a folder without an error gets that of the first one (not on the mounted drive).
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
     // On the mounted drive, a folder that has failed itself keeps its own error, which lists show.
     if (core.hidesFolders() && root.hasFailed()) return;

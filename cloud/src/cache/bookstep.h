@@ -27,7 +27,8 @@ public:
     void setScan(Entry& e, int scan);
     bool allowRescan(Entry& folder);
     void setPausedFolder(Entry& e, bool isHeld);
-    void backToWaiting(Entry& e);  // or to paused, if a folder above it is paused
+    // If a folder above is paused, e becomes paused instead. On the mounted drive, only a file that was over does.
+    void backToWaiting(Entry& e);
 
     bool add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);

@@ -34,9 +34,9 @@ struct CloudCache::State {
     void forget(const QSet<int>& ids);
     bool isForgotten(int id) const;
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
-    // If nodes were moved while the local disk was full, their rows still name the old parent. These two correct a list
-    // that was read from the table. withoutGone() leaves out nodes that were deleted or moved away. withArrived() adds
-    // nodes that were moved into the list: at the front, the newest first.
+    // If nodes were moved while the database refused writes, their rows still name the old parent. These two correct a
+    // list that was read from the table. withoutGone() leaves out nodes that were deleted or moved away. withArrived()
+    // adds nodes that were moved into the list: at the front, the newest first.
     QVector<int> withoutGone(int folder, const QVector<int>& children) const;
     QVector<int> withArrived(int list, const QVector<int>& entries) const;
 

@@ -57,7 +57,7 @@ struct CloudClassifiedQuery::Kind {
 
     std::mutex mutex;         // guards everything below except the bell
     Find at;                  // the last answered request, and where the service's list continues
-    Found first;              // the first files of that list
+    Found first;              // the answer to the last request for a first page
     Found ahead;              // files for the next page
     bool isReplaced = false;  // false from a request for the first page until the service has answered it
     std::shared_ptr<Running> running;

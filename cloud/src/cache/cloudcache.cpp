@@ -189,17 +189,8 @@ QSharedPointer<CloudFile> CloudCache::getCloudFileBySid(const QString& sid, int 
     return atBySid(sid, parentId, true, CloudDb::sid, false).dynamicCast<CloudFile>();
 }
 QSharedPointer<CloudFolder> CloudCache::getCloudFolderBySid(QString sid) const {
-    const auto find = [&](bool isNamedByPage) {
-        const Test fits = [this, isNamedByPage](const CloudFileBase& node) {
-            const NodePtr above = at(node.pid);
-            const bool isListed = above && above->type == TransferListNode;
-            return node.nodeType == NodeFolder && isListed == isNamedByPage &&
-                   (!isListed || above->getname() == virtualListName);
-        };
-        return findText(sid, CloudDb::sid, NoNode, false, true, fits).dynamicCast<CloudFolder>();
-    };
-    const auto folder = find(false);
-    return folder ? folder : find(true);
+    const Test isFolder = [](const CloudFileBase& node) { return node.nodeType == NodeFolder; };
+    return findText(sid, CloudDb::sid, NoNode, false, true, isFolder).dynamicCast<CloudFolder>();
 }
 
 // ---- folders of an account ----

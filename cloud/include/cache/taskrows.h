@@ -36,7 +36,7 @@ public:
     // the step, it calls deliver(), which queues the writes.
     void note(const QVector<Due>& due);
     void deliver();
-    // For facts that a restart can do without: they are written with the task's next write, or by the next flush().
+    // For facts that can wait: they are written with the task's next write, or by the next flush().
     void withNextWrite(const Due& row);
 
     // Adds the rows of new tasks with the deferred writes, which also set the tasks' ids. Leaves out tasks for which

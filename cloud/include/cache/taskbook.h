@@ -138,8 +138,8 @@ public:
     Tasks endedPage(int accountId, int start, int count, int& total) const;
 
     // ---- adding and removing ----
-    // Adds a new task. If its folder is paused, or the service couldn't make it, the task is paused or fails at once. The
-    // caller also writes its row, and then passes its key to queueWhenReady(). Returns false if
+    // Adds a new task. If its folder is paused, or the service couldn't make it, the task is paused or fails at once.
+    // The caller also writes its row, and then passes its key to queueWhenReady(). Returns false if
     //  - the task's folder is stopped,
     //  - an era is given, and it is over or the task's folder isn't in the book,
     //  - or an unfinished task already transfers the same (onItsWay()). This isn't checked for uploads in a folder or

@@ -6,8 +6,8 @@
 //
 // The book revokes a run for a pause, a stop, a gate that shuts (except Gate::PauseUploads), or if the failure of a
 // folder above also applies to the task. The worker has to ask isRevoked() again and again, and let go if it is true.
-// After that a pausing task is paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may still store what the service has
-// told: ids, addresses, the number of bytes.
+// After that a pausing task is paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may still
+// store what the service has told: ids, addresses, the number of bytes.
 //
 // A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends once:
 // by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case
@@ -51,8 +51,8 @@ public:
 
     // Returns the task's run, or null if another thread has it, or if the task's state or a gate doesn't allow it. Null
     // is normal for a key that was queued twice or comes late.
-    // isOurs is set to true if this call has begun the run; then the caller has to end it. Otherwise a function further
-    // up the call stack does so.
+    // isOurs is set to true if this call has begun the run; then the caller has to end it. If this thread had the run
+    // already, a function further up the call stack does so.
     // alsoHeld: also gives the run of a file that is paused or has failed, for a caller that wants just this file.
     static TaskRunPtr take(TaskStore& store, const QString& key, bool* isOurs = nullptr, bool alsoHeld = false);
     static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // for a task in CloudDiskCache

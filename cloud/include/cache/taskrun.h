@@ -6,8 +6,8 @@
 //
 // The book revokes a run for a pause, a stop, a gate that shuts (except Gate::PauseUploads), or if the failure of a
 // folder above also applies to the task. The worker has to ask isRevoked() again and again, and let go if it is true.
-// After that a pausing task is paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may still
-// store what the service has told: ids, addresses, the number of bytes.
+// After that a pausing task is paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may
+// still store what the service has told: ids, addresses, the number of bytes.
 //
 // A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends once:
 // by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case

@@ -25,8 +25,8 @@ CLOUD_API bool isSameContent(const CloudFile& one, const CloudFile& other);
 
 // ---- Do these paths name one folder? ----
 // A local folder can have several paths, because of symbolic links. This class looks up each path once. It reads the
-// local disk, so don't call it while holding a lock. Links on a network disk aren't followed: such a disk may never
-// answer.
+// local disk, so don't call it while holding a lock. Links on a disk that may never answer, such as a network disk,
+// aren't followed.
 class CLOUD_API FolderNames {
 public:
     bool areSameFolder(const QString& folder, const QString& other);
@@ -73,8 +73,8 @@ CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, 
 // Times are only compared for equality, as the disk may have another clock.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
 // Returns whether the download may replace the local file at this path.
-//  - path: the local file's path. Empty if a kill has interrupted the replacement, so that the old file has the name of
-//    the partial file now.
+//  - path: the local file's path. Empty for a file with the partial file's name: if a kill has interrupted a
+//    replacement, this can be the old file.
 //  - isWanted: the path has the wanted name, without an added number.
 //  - now: the local file's present stamp.
 //  - downloads: all downloads of the same file at the service.
@@ -86,8 +86,8 @@ CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
 CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // whether size and date are the same
 // Returns whether nobody has written to the file at the task's path. If size and date are the same but something else
-// has changed, reads the whole file and compares its digest. For example, a backup program may have made a link to the
-// file. If isStopped() ends the reading, the result is false and means nothing.
+// has changed, it may read the whole file and compare its digest. For example, a backup program may have made a link to
+// the file. If isStopped() ends the reading, the result is false and means nothing.
 CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::function<bool()>& isStopped = {});
 // Returns whether the local file has the digest of the file at the service. False if that digest isn't known.
 CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const std::function<bool()>& isStopped = {});

@@ -6,7 +6,7 @@
 // tasks releases it in between. Tasks that are added to the command's folders meanwhile get the command, too.
 //
 // While it holds the mutex, the book calls no database, host, log or queue, and no function of the caller. When the
-// mutex is free again, the same thread passes on which rows to write and which keys to queue.
+// mutex is free again, the same thread has the rows written and the keys queued.
 //
 // A step queues the tasks that it makes ready, unless the function's comment leaves that to the caller. Tasks become
 // ready at different times:
@@ -15,7 +15,7 @@
 //  - every other task: as soon as it waits.
 //
 // The host has the same record objects and may write to them. So the book sorts and counts by its own copies of their
-// values. It updates a task's copies when it counts the task again, as in recount().
+// values. It updates a task's copies in functions such as recount() and touched().
 #include <QHash>
 #include <QMutex>
 #include <QSet>
@@ -138,8 +138,8 @@ public:
     Tasks endedPage(int accountId, int start, int count, int& total) const;
 
     // ---- adding and removing ----
-    // Adds a new task. If its folder is paused or couldn't be made, the task is paused or fails at once. The caller
-    // also writes its row, and then passes its key to queueWhenReady(). Returns false if
+    // Adds a new task. If its folder is paused, or the service couldn't make it, the task is paused or fails at once.
+    // The caller also writes its row, and then passes its key to queueWhenReady(). Returns false if
     //  - the task's folder is stopped,
     //  - an era is given, and it is over or the task's folder isn't in the book,
     //  - or an unfinished task already transfers the same (onItsWay()). This isn't checked for uploads in a folder or
@@ -244,7 +244,7 @@ public:
     bool hasParked() const;
     // A loop calls this every second while there are parked uploads. Queues those that needn't wait any longer, for
     // example because a host has written the folder's id into its record. Returns those whose folder isn't being
-    // made, because it has no task or the task is over. They are grouped by folder: the caller repairs these folders.
+    // made, because it has no task or the task is over. They are grouped by folder, so that the caller can repair it.
     QVector<Keys> lookAfterParked();
 
     // Returns whether a scan may still look into the task's folder. Then keep the task even if it is stopped: without

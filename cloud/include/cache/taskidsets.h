@@ -1,6 +1,6 @@
 #pragma once
 // Three sets of tasks, by lsid: uploads that a worker handles now, downloads that a worker handles now, and uploads
-// above the account's size limit. Any thread may call any member.
+// at the top that were above the account's size limit at the login. Any thread may call any member.
 #include <QObject>
 #include <QSet>
 #include <QString>

@@ -36,7 +36,7 @@ public:
     // the step, it calls deliver(), which queues the writes.
     void note(const QVector<Due>& due);
     void deliver();
-    // For facts that a restart can do without: they are written with the task's next write, or by the next flush().
+    // For facts that can wait: they are written with the task's next write, or by the next flush().
     void withNextWrite(const Due& row);
 
     // Adds the rows of new tasks with the deferred writes, which also set the tasks' ids. Leaves out tasks for which
@@ -45,8 +45,8 @@ public:
     bool addNow(const CloudFileBasePtr& task);
     // Adds the rows in one transaction. Returns the tasks that have rows now, so none if the transaction fails.
     QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
-    // Like addNow(), but for tasks that the user has requested: waits until the rows are on the local disk. When the
-    // user hears that the request is accepted, even a power failure can't undo it.
+    // Like addNow(), but for tasks that the user has requested: also writes the rows through to the local disk, so that
+    // a power failure doesn't undo the request.
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // with the deferred writes; a row stays while its task has a run
     // Removes the rows before it returns. If the database refuses a part, this part and the rest are removed later, and

@@ -4,10 +4,10 @@
 // A key on a queue only says that there may be work. The worker that takes the key asks for the task's run. The book
 // gives a run to one thread at a time, and only while the task's state allows it.
 //
-// The book revokes a run for a pause, a stop, a gate that shuts (except Gate::PauseUploads), or because a folder above
-// has failed. The worker has to ask isRevoked() again and again, and let go if it is true. After that a pausing task is
-// paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may still store what the service has
-// told: ids, addresses, the number of bytes.
+// The book revokes a run for a pause, a stop, a gate that shuts (except Gate::PauseUploads), or if the failure of a
+// folder above also applies to the task. The worker has to ask isRevoked() again and again, and let go if it is true.
+// After that a pausing task is paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may
+// still store what the service has told: ids, addresses, the number of bytes.
 //
 // A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends once:
 // by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case
@@ -30,7 +30,7 @@ using TaskRunPtr = std::shared_ptr<TaskRun>;
 enum class Ending {
     Finished,
     Failed,    // the task has the error now; after StopRequested it has none and is paused
-    Released,  // neither: the run was revoked, or the task has to go on, for example because it was requested again
+    Released,  // neither: for example, the run was revoked, or the task was requested again
     Over,      // the run or the task had ended before, or the task is no longer known
 };
 
@@ -51,8 +51,8 @@ public:
 
     // Returns the task's run, or null if another thread has it, or if the task's state or a gate doesn't allow it. Null
     // is normal for a key that was queued twice or comes late.
-    // isOurs is set to true if this call has begun the run; then the caller has to end it. Otherwise a function further
-    // up the call stack does so.
+    // isOurs is set to true if this call has begun the run; then the caller has to end it. If this thread had the run
+    // already, a function further up the call stack does so.
     // alsoHeld: also gives the run of a file that is paused or has failed, for a caller that wants just this file.
     static TaskRunPtr take(TaskStore& store, const QString& key, bool* isOurs = nullptr, bool alsoHeld = false);
     static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // for a task in CloudDiskCache
@@ -64,7 +64,8 @@ public:
     bool isRevoked() const { return m_revoked.loadAcquire() != 0; }
     bool isMine() const;  // true while this thread has the run and hasn't ended it
 
-    bool begin() { return move(task::State::Running); }  // marks the task as running; false if the run is revoked
+    // Marks the task as running, unless it is a top folder. Returns false if the run is revoked.
+    bool begin() { return move(task::State::Running); }
     // Call this when all bytes are sent, before the service is told so. Returns false if the run is revoked.
     bool sent() { return move(task::State::Sent); }
 

@@ -11,12 +11,12 @@
 enum TaskStatus {
     STATUS_NONE = 0,  // in rows of older versions: waiting, or a stopped download of the mounted drive
     STATUS_UP_RUN = 1,
-    STATUS_UP_PAUSE = 2,  // paused if the error is 0, else failed
+    STATUS_UP_PAUSE = 2,  // a file is paused if its error is 0, else it has failed
     STATUS_UP_WAIT = 3,
     STATUS_UP_FINISH = 4,
     STATUS_UP_STOP = 5,
     STATUS_DOWN_RUN = 6,
-    STATUS_DOWN_PAUSE = 7,  // paused if the error is 0, else failed
+    STATUS_DOWN_PAUSE = 7,  // a file is paused if its error is 0, else it has failed
     STATUS_DOWN_WAIT = 8,
     STATUS_DOWN_FINISH = 9,
     STATUS_DOWN_STOP = 10,
@@ -65,7 +65,7 @@ inline bool isOver(int status) { return isOver(state(status)); }
 inline bool isPaused(int status) { return state(status) == State::Held || state(status) == State::Pausing; }
 
 // Returns whether a file with this stage has been transferred. Its task isn't always finished:
-//  - On the mounted drive, a file that the user has cleared from the list is stopped, but may keep this stage.
+//  - If the user clears a finished file from the list, it may become stopped, but keeps this stage.
 //  - An upload that is requested again keeps this stage until its run has checked whether the file has changed.
 inline bool hasArrived(int stage) { return stage == STAGE_DONE || stage == STAGE_RAPID; }
 

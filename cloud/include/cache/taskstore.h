@@ -13,7 +13,7 @@
 //
 // A subclass with the shape Files or Flat
 //  - adds tasks by addFlat(), many in one call: one by one, their rows take twenty times as long;
-//  - deletes the rows of a task's slices together with the task's own row;
+//  - leaves no rows of a task's slices behind when the task is deleted;
 //  - never uses an id twice, so its table needs AUTOINCREMENT;
 //  - starts every loaded task that is neither paused, failed nor over. Otherwise tasks that were running when the
 //    process ended would never go on;
@@ -40,7 +40,8 @@ public:
     int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
     // Returns the account whose login the task's requests use: accountName(), also if the task names no account. If it
-    // names another one, the result is empty. Such a task's run may go on for a while after the account has changed.
+    // belongs to another one, the result is empty. Such a task's run may go on for a while after the account has
+    // changed.
     QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown
@@ -60,7 +61,7 @@ public:
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const { return m_deleted.get(); }
     virtual bool isDeleted(int id) const { return m_deleted->contains(id); }
-    void forgetDeleted(int id) { m_deleted->remove(id); }  // a new task has got this id
+    void forgetDeleted(int id) { m_deleted->remove(id); }  // for a new task, or a stopped folder that goes on
     // Returns the space for the task's requests (net/businesstype.h). The mounted drive always returns its own, because
     // pages write other spaces into the records.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
@@ -82,6 +83,7 @@ public:
     // caller adds the rows.
     Uploads makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era);
     // Returns the downloads of the file or folder with this id at the service, also ended ones that a list still shows.
+    // On the classic tree, the result may contain other nodes with this id.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
 
 protected:

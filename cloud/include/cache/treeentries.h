@@ -1,5 +1,5 @@
 #pragma once
-// The transfer tasks of the classic tree: the entries of its accounts' upload and download lists.
+// The transfer tasks of the classic tree: the entries of its accounts' transfer lists.
 //
 // Each entry is a node of the tree (cache/cloudcache.h) and a task in the book, with one record for both. The task's
 // key is the node's id as a text. A finished transfer leaves the book.

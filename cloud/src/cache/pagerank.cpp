@@ -98,7 +98,7 @@ Standing standingOfFailed(const CloudFileBase& folder) {
 
 // ---- below a folder ----
 
-// A folder below another one is listed only if it has failed.
+// The list of unfinished tasks shows a folder below another one only if it has failed.
 int rankOf(const CloudFileBase& child, bool isFolder) {
     const int status = child.status;
     if (child.operType == OperUpload) {

@@ -178,8 +178,8 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
         return known && known->status == STATUS_DOWN_FINISH && isSameRevision(*known, download) &&
                (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
-    // If the path has an added number, as in "a(1).txt", only a certain match proves that this task has downloaded the
-    // file. A likely match can be an older "a.txt" that the user has renamed to "a(1).txt" to keep it.
+    // If the path has an added number, as in "a(1).txt", only a certain match counts. A likely match can be an older
+    // "a.txt" that the user has renamed to "a(1).txt" to keep it.
     const Fit fit = fitOf(download, now);
     return fit == Fit::Certain || (fit == Fit::Likely && (isWanted || path.isEmpty())) ||
            std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);

@@ -188,7 +188,7 @@ void TaskRows::takeNoted(Write& write) {
 
 void TaskRows::forget(const Write& write) {
     QMutexLocker lock(&m_mutex);
-    if (!write.m_hasBegun) m_writes--;  // the write was dropped, for example because the database can't be opened
+    if (!write.m_hasBegun) m_writes--;  // the write was dropped, for example because the database can never be opened
     m_begun.removeOne(&write);
 }
 
@@ -267,7 +267,7 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
         CloudDiskDb::instance()->addTask(
             [this, hasRow, tasks = all.mid(first, TasksInAWrite), isFirst = true]() mutable {
                 // The first time, leaves out tasks that have an id, as their rows were added meanwhile. If the
-                // transaction is repeated, all tasks have an id, but their rows were undone and are added again.
+                // transaction is repeated, tasks may have an id, but their rows were undone and are added again.
                 if (std::exchange(isFirst, false))
                     tasks.erase(std::remove_if(tasks.begin(), tasks.end(), hasRow), tasks.end());
                 for (const CloudFileBasePtr& task : qAsConst(tasks)) addNow(task);

@@ -173,7 +173,7 @@ bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
     return true;
 }
 
-// Returns true if the task doesn't fail with this error, but waits again or is paused.
+// Returns true if the task doesn't fail with this error.
 template <class Step, class Entry>
 bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
     if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;

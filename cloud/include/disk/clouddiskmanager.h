@@ -20,7 +20,7 @@ public:
     // ---- after a login, in the background ----
     // initAccount() tells the companions about the login, loads stored category lists and starts the presence report.
     void initAccount(const QString& account);
-    void initSkin();  // updates the skins now and once a day
+    void initSkin();  // from the first call on, updates the skins once a day
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const Params&) override;

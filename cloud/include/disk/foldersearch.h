@@ -1,6 +1,6 @@
 #pragma once
 // Searches the list of a folder at the service, the newest entries first. This finds what no single request finds: a
-// file by its name on the mounted drive, or a file whose creation got no answer.
+// file or folder by its name on the mounted drive, or one whose creation got no answer.
 #include <functional>
 
 #include "cache/taskstore.h"
@@ -16,7 +16,7 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 
 // Searches for what an earlier request of this task has created at the service, though its answer got lost
 // (cache/sameness.h). What belongs to another upload task doesn't count. sid is empty if nothing is found. Otherwise
-// the task's record gets the id, and the caller writes its row.
+// the task's record gets the id, and the caller has to write its row.
 // If a file was requested only seconds ago, the service may still create it. Then this waits and searches once more.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    const std::function<bool()>& isStopped, QString& sid);

@@ -5,8 +5,8 @@
 // Deletes the download's partial file, but only if it has exactly the name that the download gives it: any other file
 // may be the user's own.
 void removePartialFile(const CloudFileBase& download);
-// Deletes the rows of these files' slices, in the background. A worker that still transfers one of the files does the
-// same when it ends.
+// Deletes the rows of these files' slices, in the background. On the disk, a worker that still transfers a stopped file
+// does the same when it ends.
 void forgetSlicesLater(const QVector<CloudFileBasePtr>& files);
 // Deletes the partial files of stopped downloads, in case the process ended before that was done. If another download
 // now uses the same file, it stays.

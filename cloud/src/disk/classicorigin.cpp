@@ -120,7 +120,7 @@ void ClassicOrigin::hasArrived(const CloudFile& file) {
     if (!std::exchange(m_hasArrived, true)) tell(file, State::Succeeded);
 }
 
-// Returns whether the address may have caused the failure. If not, it was the user or this computer.
+// Returns false if the failure surely comes from the user or this computer, and not from the address.
 static bool isOfLink(qint64 code) {
     switch (code) {
         case task::StopRequested:

@@ -24,8 +24,8 @@ constexpr int TakeFreeName = 2;
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
 
-// True if a new upload has to begin, because resume() has found nothing to continue. After other errors, the file may
-// be complete at the service, and only the last answer lost.
+// True if a new upload has to begin, because there is nothing to continue. After other errors, the file may be complete
+// at the service, and only the last answer lost.
 bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::ParentMissing; }
 
 // ---- Continuing an upload

@@ -95,7 +95,7 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
     const QString account = store().accountOf(*task);
     QSharedPointer<CloudNetPDSBase> client;
-    // The types from GroupPds to SafeBoxPds are only for requests of pages, so they get no client here. Tasks have
+    // The types from GroupPds to SafeBoxPds are only for requests of pages, so they get no client here. Tasks need
     // lower types, such as GroupSpace.
     if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) {
         client = QSharedPointer<CloudPDSNet>::create(account);

@@ -119,9 +119,9 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Creates many uploads with one request. Leaves out files that may be at the service already, because only PdsUpload
-// finds out whether they may be replaced. The caller uploads what was left out or refused one by one. So a refused file
-// gets no error here: its next request returns the reason.
+// Creates many uploads with one request. Leaves out files that may have an older version at the service, because only
+// PdsUpload finds out whether that may be replaced. The caller uploads what was left out or refused one by one. So a
+// refused file gets no error here: its next request returns the reason.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -256,8 +256,8 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
                        {CloudDiskDb::taskId, QString()},
                        {CloudDiskDb::transferUrl, QString()},
                        {CloudDiskDb::askedAt, 0}});
-        // If the service has refused, a new upload begins. If only the answer got lost, the upload is just reported
-        // again, because all bytes are there.
+        // If the service has refused, the task's next run begins a new upload. If only the answer got lost, that run
+        // just reports the upload again, because all bytes are there.
         if (task::isOfService(code)) {
             keepFacts(*CloudDiskCache::instance(), task, {{CloudDiskDb::transferUrl, QString()}});
             if (file) file->uploadCompleteFailed = 1;

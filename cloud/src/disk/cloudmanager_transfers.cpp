@@ -57,7 +57,7 @@ qint64 CloudManager::transfer(int id, const Transfer& work, const TellEnds& tell
 }
 
 // Uploads the file. Somebody may delete its folder at the service at any time, even while the last bytes are sent. Then
-// the folder is created again, unless the user has chosen it as the target.
+// the folder is created again, unless the user seems to have chosen it as the target.
 qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
     constexpr int MostFolders = 5;
     const auto isRevoked = [&run] { return run->isRevoked(); };
@@ -199,7 +199,7 @@ qint64 CloudManager::fetch(int id, const TellEnds& tellEnds) {
 qint64 CloudManager::deleteUploadTask(int id, bool removeTask) {
     const auto file = tree().getCloudFileById(id);
     if (!file) return net::Success;
-    const QString taskId = file->gettaskId();  // empty if the upload has never begun
+    const QString taskId = file->gettaskId();  // empty if the task knows of no upload at the service
     const qint64 code = taskId.isEmpty() ? qint64(net::Success) : dropUpload(accountOf(file), taskId);
     if (!removeTask) return code;
     if (code == net::Success) {

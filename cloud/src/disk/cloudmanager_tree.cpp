@@ -61,7 +61,7 @@ public:
 
 private:
     struct Shared {
-        std::mutex merging;  // guards newest; only one thread at a time merges
+        std::mutex merging;  // guards newest; only one thread at a time merges this folder
         quint64 newest = 0;
     };
     static Guarded<QHash<int, std::weak_ptr<Shared>>>& all() { return lasting<all>(); }
@@ -150,7 +150,7 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
 
 // Removes folders from `gone` that uploads need, so that they stay in the tree. Those that an upload has created are
 // created again when it goes on or is requested again. Until then an empty psid tells folderThere() that they are gone
-// at the service. While there are uploads, folders without an id stay, too: they are being created just now.
+// at the service. While there are uploads, folders without an id stay, too: the service doesn't have them yet.
 static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     QSet<int> targets;
     for (const CloudFileBasePtr& entry : book.all())
@@ -184,8 +184,8 @@ void CloudManager::replaceID(int& id) {
 
 // ---- folders for uploads ----
 
-// Returns the folder with this name. A folder that keepTargets() has only kept for uploads doesn't count: another
-// client has moved or deleted it at the service.
+// Returns the folder with this name. A folder that keepTargets() has only kept for uploads doesn't count: it was moved
+// or deleted at the service.
 static int folderThere(int parentId, const QString& name) {
     const int known = tree().childFolder(parentId, name);
     const auto folder = tree().at(known);
@@ -226,7 +226,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     request.cloudID = parent->getbusinessRootSid();
     const bool isTopOfSpace = isInPhotos || parent->type == FamilyFilesNode;
     request.parentCatalogID = isTopOfSpace ? parent->getbusinessRootSid() : parent->getsid();
-    if (request.parentCatalogID.isEmpty()) return task::ParentMissing;  // the parent is being created again
+    if (request.parentCatalogID.isEmpty()) return task::ParentMissing;  // the parent has to be created first
     request.newCatalogName = name;
     request.path = parent->getserverFilePath();
     request.manualRename = 2;

@@ -170,8 +170,8 @@ static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QStri
     return other && !same::isSameNode(*other, file) && same::isStampOf(*other, now);
 }
 
-// Returns whether an upload of this local file is unfinished. Then the file mustn't be replaced: the upload would send
-// the new content, and there may be no other copy of the old one.
+// Returns whether this drive has an unfinished upload of this local file. Then the file mustn't be replaced: the upload
+// would send the new content, and there may be no other copy of the old one.
 static bool isOnItsWayUp(TaskStore& store, const QString& path) {
     const TaskBook::Tasks uploads = store.book().uploadsOf(path);
     return std::any_of(uploads.begin(), uploads.end(),

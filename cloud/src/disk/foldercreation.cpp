@@ -212,7 +212,7 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                                      << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
     const TaskRows::Due place{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
     if (store.at(folder->getlsid()) == folder)
-        store.rows().withNextWrite(place);  // folderExists() writes it together with the id
+        store.rows().withNextWrite(place);  // normally folderExists() writes it with the id
     else
         store.rows().now({place});
     store.book().folderExists(folder->getlsid(), sid);  // queues what waits in the folder

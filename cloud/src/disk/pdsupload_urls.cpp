@@ -34,7 +34,7 @@ bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensiti
 // True if the service has refused the request. After any other failure, the service may have carried it out.
 bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
 
-// For each upload to a group: the id of its post there (findGroupPost()).
+// The ids of the posts that findGroupPost() has published, by upload.
 Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }
 
 }  // namespace
@@ -57,7 +57,7 @@ qint64 PdsUpload::resume() {
     if (m_isSliced) {
         if (m_parts.slices.isEmpty()) CloudDiskDb::instance()->fetchSliceUploadInfo(m_lsid, m_parts.slices);
         if (m_parts.slices.isEmpty()) return task::ParentMissing;
-    } else if (m_file->isTransferUrlFromBatchCreateItf()) {  // its address is still unused: don't fetch another
+    } else if (m_file->isTransferUrlFromBatchCreateItf()) {  // its address is new: don't fetch another
         m_file->setTransferUrlFromBatchCreateItf(false);
         return task::Ok;
     }
@@ -73,7 +73,7 @@ qint64 PdsUpload::resume() {
     return end;
 }
 
-// Checks an upload that was begun before this process started, and that may replace a file at the service. If somebody
+// Checks an upload that was begun before a restart or login, and that may replace a file at the service. If somebody
 // has saved other content in that file since, returns ParentMissing. Then a new upload begins.
 qint64 PdsUpload::checkFormer() {
     QString there;
@@ -219,8 +219,8 @@ CloudNetUploadRequestPDSParam PdsUpload::describe() {
     return request;
 }
 
-// A file in a group belongs to a post there, together with all other files of its upload. After a restart a task may
-// have lost its post. Then this publishes a new one for the whole upload.
+// A file in a group belongs to a post there, together with all other files of its request. After a restart a task may
+// have lost its post. Then this publishes a new one, which all files of the same top folder share.
 qint64 PdsUpload::findGroupPost(CloudNetUploadRequestPDSParam& request) {
     if (request.businessType != GroupSpace || !request.dynamicId.isEmpty() || request.groupId.isEmpty())
         return task::Ok;
@@ -257,7 +257,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
         // An older request may have created the file at the service, and only its answer got lost. If the local file
-        // changes while it is hashed, keepAnnounced() sees that by this stamp and ends the attempt. The next attempt
+        // changes before it is hashed, keepAnnounced() sees that by this stamp and ends the attempt. The next attempt
         // first searches for the file at the service.
         same::noteStamp(*m_file, m_stamp);
     }
@@ -281,7 +281,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         if (isFound) return qint64(task::Ok);
         // On the mounted drive, the service says "exists" even if the content still has to be sent.
         if (m_space == MountedPds) m_response.m_bExist = false;
-        // The service already has this file, but not from this task. askedAt = 0: the task won't replace it later.
+        // The service already has this file, maybe not from this task. askedAt = 0: the task won't replace it later.
         if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
             m_file->uploadCompleteFailed = 1;  // so describe() chooses RenameAutomatically again
@@ -355,7 +355,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
     const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
-    // True if an earlier upload of this file was completed, not only begun.
+    // True if an earlier upload of this file seems complete, not only begun.
     const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
     if (hadCome && !isWhole)
         if (const qint64 moved = missMovedFolder()) return moved;

@@ -17,8 +17,8 @@ TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const Tas
 void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts,
                RowWrite write = RowWrite::Later);
 
-// Called when an upload's target folder has vanished at the service. If that folder has a task of its own, the task
-// makes it again, and the upload waits until then.
+// Called when an upload's target folder has vanished at the service. If that folder has a task of its own, the upload
+// waits until this task has made it again.
 void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task);
 
 // Stores when the file's local folder was created: in the file's task, and in the folder's task if that lacks the time.
@@ -32,8 +32,8 @@ void noteFolder(TaskStore& store, CloudFile& upload);
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
 // Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);
-// Returns whether the local file has changed since an older request, which may have created a file at the service. That
-// file has to be found first, by the old digest.
+// Returns whether the local file has changed since an older request, which may have created a file at the service. On
+// the disk, that file has to be found first, by the old digest.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
 // Returns whether the file or folder `sid` belongs to another upload task. A task that searches the service for its own
 // file or folder may find that one, too.

@@ -16,7 +16,7 @@ class UploadRun {
 public:
     virtual ~UploadRun() = default;
 
-    // Returns 0 or RapidUpload for success. Any other code tells why the upload has failed.
+    // Returns 0 or RapidUpload for success. Any other code tells why the upload has failed or stopped.
     qint64 go();
     // Like go(), but stops before the first byte is sent. Another UploadRun for this file goes on from there.
     qint64 prepare();
@@ -46,7 +46,7 @@ protected:
     void setStage(int stage);
     void reach(qint64 bytes);
     // Returns whether the local file's digest is still `known`. `now` is the present digest, or empty if it couldn't be
-    // made. If they are equal, stores the file's new stamp, so that the upload can go on.
+    // made. If the result is true, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);
     // Sends a request, with several tries if it is repeatable. If the service still can't be reached or refuses, go()
     // makes no other attempt. Exceptions: create() if repeatsCreation() is false, and an upload that the service has

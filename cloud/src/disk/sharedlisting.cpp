@@ -39,7 +39,8 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
     for (const auto& node : page) {
         const QString sid = node->getsid();
         if (!sid.isEmpty() && m_sids.contains(sid)) {
-            // This entry was on an earlier page, too. So entries have moved meanwhile, and one may have been missed.
+            // Unless this is the first page, the entry was on an earlier one, too. So entries have moved meanwhile, and
+            // one may have been missed.
             m_hasMoved = m_hasMoved || before > 0;
             continue;
         }

@@ -40,6 +40,6 @@ qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::fun
 // Returns the request for one page of the folder; number counts from 1.
 H5fileListParam sharedPage(const CloudFolder& folder, int number);
 
-// Lists a family's or a group's folder. Fails if the service says that there is more but doesn't send it.
+// Lists a family's or a group's folder. Fails if a page is empty although others should follow.
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes);

@@ -1,6 +1,7 @@
 #pragma once
-// The files and folders in a local folder that the classic façade uploads. Another program may rename them meanwhile,
-// as a browser renames "film.part" when the download is complete. Then they are uploaded under the new name.
+// The files and folders in a local folder that the classic façade uploads. Another program may rename them while the
+// folder is read, as a browser renames "film.part" when the download is complete. Then they are uploaded under the new
+// name.
 #include <QHash>
 #include <QVector>
 #include <functional>

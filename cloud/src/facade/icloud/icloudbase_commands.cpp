@@ -187,7 +187,7 @@ static QVector<int> listOf(int account) {
     return direction == Direction::Up ? tree().uploadList(account) : tree().downloadList(account);
 }
 
-// Ends the account's scans, and returns the ids of all its unfinished transfers.
+// Ends the account's scans, and returns the ids of all its transfers that haven't finished, also of stopped ones.
 template <Direction direction>
 static QVector<int> everythingOf(int account) {
     QVector<int> ids;

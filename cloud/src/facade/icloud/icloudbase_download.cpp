@@ -70,7 +70,7 @@ static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
 }
 
 // If two of the chosen files and folders have the same name, the later one gets a number. But a folder is downloaded
-// into an existing local folder of its name.
+// into the user's existing local folder of its name.
 static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, download::Owners& owners) {
     if (const auto file = node.dynamicCast<CloudFile>()) {
         CloudFile copy(*file);
@@ -167,8 +167,8 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
     return scanForDownload(scans.value(0), request);
 }
 
-// The totalRecord of a folder that couldn't be listed completely. The folder stays in the download list as failed. If
-// the user starts it, it is listed again.
+// The totalRecord of a folder that wasn't listed completely. The folder stays in the download list as failed. If the
+// user starts it, it is listed again.
 static constexpr int NotListed = -1;
 
 // Makes the list entry for a folder that has vanished at the service, and so from the tree.
@@ -225,7 +225,7 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
 }
 
 // Lists the folder, adds downloads for its files, and does the same with each folder in it. The download of a file also
-// creates its local folder. So a folder gets a task only if it is empty or couldn't be listed completely.
+// creates its local folder. So a folder gets a task only if it is empty or has failed.
 int ICloudBase::scanForDownload(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;

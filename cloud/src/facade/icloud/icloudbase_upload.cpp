@@ -239,7 +239,7 @@ int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan
 }
 
 // Finds or creates the folder in the folder `parentId`. If the tree has one of this name, `parentId` is listed first,
-// once per request: another client may have renamed, moved or deleted the folder.
+// unless this request has done that: another client may have renamed, moved or deleted the folder.
 int ICloudBase::findOrCreateAtService(const QString& path, int parentId, UploadScan& scan, int& folder) {
     const QFileInfo local(path);
     if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {

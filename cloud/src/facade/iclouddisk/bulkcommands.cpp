@@ -14,8 +14,8 @@ static thread_local bool isRepeating = false;
 struct BulkCommands::State {
     State(std::function<void(int, int)> run, Hold hold) : run(std::move(run)), hold(std::move(hold)) {}
 
-    // Removes the click from the waiting ones. Returns false if it isn't there: a newer click has replaced it, or it
-    // was cancelled, or carryOutWaiting() has carried it out.
+    // Removes the click from the waiting ones. Returns false if it no longer counts: a newer click has replaced it, it
+    // was cancelled, carryOutWaiting() has carried it out, or end() was called.
     bool take(int type, quint64 number) {
         std::lock_guard<std::mutex> lock(mutex);
         return !isOver && waiting.value(type).number == number && waiting.remove(type);

@@ -32,8 +32,8 @@ bool isToCome(const CloudFolder& folder, const QString& path) {
     return known && known->operType == OperDownload && !task::isOver(known->status);
 }
 
-// Returns whether an unfinished download of another folder has this local path. That folder may not exist yet: it is
-// created when its task goes on.
+// Returns whether the top folder of another unfinished download has this local path. That folder may not exist yet: it
+// is created when its task goes on.
 bool isOfAnother(const CloudFolder& folder, const QString& place, download::Owners& owners) {
     if (!owners.toCome) {
         owners.toCome.emplace();
@@ -182,7 +182,7 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
                          : parent->getsourceLsid().isEmpty() ? parent->getlsid()
                                                              : parent->getsourceLsid();
     const QString folder = parent ? parent->getlocalPath() : node->getdownRootDir();
-    if (folder.isEmpty() || (!parent && !node->getplsid().isEmpty())) {  // the task of its folder is gone
+    if (folder.isEmpty() || (!parent && !node->getplsid().isEmpty())) {  // its folder is unknown
         CLOUD_LOG(level::critical) << describe() << " local dir is empty.";
         return Refused;
     }
@@ -266,7 +266,7 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
     if (file.getname() == wanted)
         noteLocalFile(target, *download, owners.names);
     else
-        same::noteTarget(*download, {});  // the name got a number: a local file of this name isn't replaced
+        same::noteTarget(*download, {});  // the name got a number: only the file's own earlier copy is replaced
 }
 
 void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners) {
@@ -285,7 +285,7 @@ void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const
 download::Copy download::findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks) {
     using FilePtr = QSharedPointer<CloudFile>;
     QHash<QString, FilePtr> owners;  // the latest finished download to each local name
-    QSet<QString> names;             // local names of unfinished downloads
+    QSet<QString> names;             // local names of other files' unfinished downloads
     for (const CloudFileBasePtr& task : tasks) {
         const auto file = task.dynamicCast<CloudFile>();
         if (!file || file->operType == OperUpload || file->status == STATUS_UP_FINISH) continue;

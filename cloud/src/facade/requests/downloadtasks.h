@@ -46,12 +46,12 @@ bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase&
 // files are downloaded: after a crash, nobody would know to which task a partial file belongs.
 QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr>& admitted);
 
-// The local names that the files and folders of one request get. No two may get the same name.
+// The local names that the files and folders of one request get. Only the same file may get the same name twice.
 struct Owners {
     QHash<QString, QString> contents{};  // local name -> the file or folder that gets it
     NamesInFolders names{};              // names in local folders, so that each folder is read only once
     same::FolderNames folders{};
-    // By path: unfinished folder downloads of the disk and of the mounted drive.
+    // By path: the top folders of unfinished downloads, of the disk and of the mounted drive.
     std::optional<QHash<QString, CloudFileBasePtr>> toCome{};
 };
 // Returns `folder`, or another path of the same local folder (through a symbolic link) if an unfinished task already
@@ -62,7 +62,7 @@ Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nod
 
 // Both set a file's local name, with a number if the name is taken. After chooseFileName(), a download without a number
 // may replace the local file of its name, because the user has chosen just this file. After chooseNameInFolder() alone
-// it may not.
+// it may only replace its own earlier copy.
 void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 

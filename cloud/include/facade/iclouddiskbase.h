@@ -3,8 +3,8 @@
 // "pause", "start" and "stop". docs/pages.md explains the parameters, the JSON of lists and events, and the status
 // numbers.
 //
-// Most functions return a code, 0 for success. Any thread may call them, also from a hook. The transfers run on worker
-// loops. These end with the object or with the process, and can't be started again after that.
+// Most functions return a code, 0 for success. Any thread may call them, also from a hook. Worker loops keep the
+// transfers going. They end with the object or with the process, and can't be started again after that.
 //
 // The task books (cache/taskbook.h) hold the tasks. This class only remembers which ones were added since their list
 // was last empty (TransferBatch).
@@ -357,8 +357,9 @@ protected:
     QString m_defaultDownloadDir;
 
 private:
-    // If the user opens a file and an earlier download has left a copy, tells the host to open that copy. Returns false
-    // if the file still has to be downloaded, for example because the cloud has a newer version.
+    // If the user opens a file and an earlier download has left a copy, tells the host to open that copy, unless it is
+    // outdated and the user hasn't edited it. Returns false if the file still has to be downloaded, for example because
+    // the cloud has a newer version.
     bool openLocalExistFile(CloudFile& task, const QString& dir);
     // Loads the account's tasks, unless they are loaded already. Returns null if the account is empty, or if a newer
     // login or logout has begun.

@@ -1,5 +1,5 @@
-// Opens web pages in the browser, those of the service with the user already logged in. Also passes on requests of the
-// host's pages, and controls the companions.
+// Opens web pages in the browser, most of them with the user already logged in. Also passes on requests of the host's
+// pages, and controls the companions.
 #include "../pages/webpages.h"
 #include "../requests/commandtasks.h"
 #include "base/refused.h"

@@ -1,5 +1,5 @@
-// The user may request a file or folder again before its transfer has ended. Then the known task goes on, and also
-// transfers what has changed since.
+// The user may request a file or folder again before its transfer has ended. Then the known task usually goes on, and
+// also transfers what has changed since.
 #include "../requests/session.h"
 #include "base/log.h"
 #include "cache/cache.h"

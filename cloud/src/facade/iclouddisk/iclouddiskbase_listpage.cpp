@@ -97,7 +97,8 @@ QString percent(const Totals& totals) {
     return text + '%';
 }
 
-// Returns whether the numbers have changed. Pages ask several times a second, and only changes are worth a log line.
+// Returns whether the numbers have changed. Pages may ask several times a second, and only changes are worth a log
+// line.
 bool isNews(int list, const QVector<int>& numbers) {
     static QMutex mutex;
     static auto& last = *new QMap<int, QVector<int>>;

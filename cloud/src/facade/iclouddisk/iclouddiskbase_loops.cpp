@@ -161,7 +161,7 @@ bool ICloudDiskBase::endTransferThreads() {
 
 void ICloudDiskBase::signalTransferThreads() {
     endOfTransfers().begin();
-    if (pacing) pacing->quit();  // first, or the ConsumerManager could pause loops that have to end
+    if (pacing) pacing->quit();
     queues().setClearUp(true);
     queues().setClearDown(true);
     MountTaskQueueManager::instance()->setUploadStopped(true);
@@ -184,7 +184,7 @@ bool ICloudDiskBase::awaitTransferThreads() {
     bool haveEnded = !pacing || pacing->wait(ulong(timeForTransfersEnd().count()));
     haveEnded = m_bulk->end(timeForTransfersEnd()) && haveEnded;
     for (Turns* line : mountedLines()) haveEnded = line->stop(timeForTransfersEnd()) && haveEnded;
-    haveEnded = queues().stopAllPools() && haveEnded;  // also stops the queues, where loops may wait for a key
+    haveEnded = queues().stopAllPools() && haveEnded;  // also stops the queues
     for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
         haveEnded = pool->stop(timeForTransfersEnd()) && haveEnded;
     CLOUD_LOG(level::critical) << "transfer threads stop signaled and drained(bounded).";

@@ -102,8 +102,8 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     return loss;
 }
 
-// Adds the upload task of a file or folder and queues it. A folder is also scanned, on this thread. With `scan`, the
-// caller gets the scan instead and carries it out later.
+// Adds the upload task of a file or folder, and queues it if the path can be read. A folder is then also scanned, on
+// this thread. With `scan`, the caller gets the scan instead and carries it out later.
 int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
                                            QVector<QString>&, const QString& seqNo, int businessType, int h5CatalogType,
                                            const QString& serverParentPath, const QString& businessRootSid,
@@ -195,7 +195,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         break;
     }
     // The scans begin when all tasks have rows, so that a killed process loses none. If the service can't be reached
-    // for one folder, the other scans fail at once. Otherwise each would wait for a time-out.
+    // for one folder, the later scans fail at once. Otherwise each would wait for a time-out.
     qint64 outOfReach = 0;
     for (const TaskScanPtr& scan : qAsConst(scans)) {
         const qint64 code = scanForRequest(scan, outOfReach);

@@ -1,5 +1,5 @@
-// Opens web pages in the browser, those of the service with the user already logged in. Also passes on requests that
-// the host's pages have written themselves.
+// Opens web pages in the browser, most of them with the user already logged in. Also passes on requests that the host's
+// pages have written themselves.
 #include "../pages/messages.h"
 #include "../pages/webpages.h"
 #include "base/host/events.h"

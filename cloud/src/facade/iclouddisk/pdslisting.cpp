@@ -66,7 +66,7 @@ public:
 
 private:
     // Reads the page that the host has requested. The cursors of the last listing tell which pages of the service
-    // overlap it, and only these are fetched. Returns false if the folder has changed or can't be read.
+    // overlap it, and only these are fetched. Returns false if one of them has another length now or can't be read.
     bool readKnown() {
         for (int page = 0; page < m_contents.pages.size(); ++page) {
             const int first = m_contents.pages[page].first, end = m_contents.endOf(page);

@@ -265,8 +265,8 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
     if (!download) return;
     if (file.getname() == wanted)
         noteLocalFile(target, *download, owners.names);
-    else
-        same::noteTarget(*download, {});  // the name got a number: only the file's own earlier copy is replaced
+    else  // The name got a number. Only an unchanged earlier download of the file may be replaced under this name.
+        same::noteTarget(*download, {});
 }
 
 void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners) {

@@ -1,14 +1,15 @@
 #pragma once
 // Tells whose tasks a façade has loaded, and keeps logins and logouts from exchanging them while a thread works on
-// them. Each façade has one object of this class.
+// them. Each façade has one object of this class. But no thread holds a session of the classic façade: there, the
+// object only makes a login wait for an earlier logout.
 //
 // A session lasts from the login of an account until its tasks are removed. A thread that adds or changes tasks holds
 // the session meanwhile:
 //
 //     const Sessions::Held session = sessions.hold();  // may be null
 //
-// A login or a logout is a Change. Only one takes place at a time. It waits until no thread holds the session and no
-// task has a run, and then exchanges the tasks. If that takes too long, a logout gives up, but a login exchanges them
+// A login or a logout is a Change. Only one takes place at a time. Before it exchanges the tasks, it waits until no
+// thread holds the session and no task has a run. If that takes too long, a logout gives up, but a login exchanges them
 // anyway. A newer login makes older logins and logouts give up; a newer logout does that only with older logins.
 //
 //     const Sessions::Turn turn = sessions.turn(Sessions::Logout);  // at once: the order of these calls counts
@@ -70,8 +71,9 @@ public:
         bool isWanted() const;  // false: this login or logout has to give up, for example because of a newer login
         Held stay() const;      // holds the present session; null if there is none
         // Revokes all runs, lets no new ones begin, and waits until they have ended and no thread holds the session.
-        // Returns false if that takes too long, or if isWanted() is false. While this waits, it calls calm() again and
-        // again. For example, calm() can empty the queues, because threads may put keys back when they let go of tasks.
+        // Returns false if that takes too long, or if isWanted() is false. While it waits for the runs, it calls calm()
+        // again and again. For example, calm() can empty the queues, because threads may put keys back when they let go
+        // of tasks.
         bool awaitRest(const std::function<void()>& calm = {});
         void end();  // ends the session; to be called before its tasks are removed
         Held begin(const QString& account, int userId);

@@ -7,8 +7,8 @@
 // at a time starts or ends it.
 //
 // Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
-// known to hang. Numbers and texts are passed on unchanged between the process and the host's pages, but negative
-// counts become 0.
+// known to hang. Numbers and texts are passed on unchanged between the process and the host's pages, except for
+// some negative counts, which become 0.
 #include <mutex>
 
 #include "base/records/linkrecords.h"

@@ -70,8 +70,8 @@ protected:
 
 private:
     std::shared_ptr<CClientMQ> client() const;  // null: not connected
-    // If several threads connect at the same time, the connection that was begun last is used. The others are dropped,
-    // even if they are ready earlier.
+    // If several threads connect at the same time, only the connection that was begun last can be used. The others are
+    // dropped, even if they are ready earlier.
     int beginToConnect();
     bool take(const std::shared_ptr<CClientMQ>& next, int turn);
     bool sendObject(const QJsonObject& object);

@@ -4,7 +4,7 @@
 //
 // Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
 // known to hang. Only openGuide() may take longer, because it waits for the user. Numbers and texts are passed on
-// unchanged between the process and the host's pages, but negative counts become 0.
+// unchanged between the process and the host's pages, except for some negative counts, which become 0.
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 #include "links/companionlink.h"
@@ -37,7 +37,7 @@ public:
                         H5TransferInfoNSDRes& result);                                       // adds to result.records
     int getOptionRecord(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result);  // adds to result.records
     int getMacroStatus(const H5NSDBase& request,
-                       H5MacroStatusVar& result);  // if there is no process: returns 0, and result.enable is -1
+                       H5MacroStatusVar& result);  // if not isConnectToSync(): returns 0, and result.enable is -1
     int getSyncTaskStatus(const QString& account, const int& optType, int& taskStatus);
     int switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result);
     int openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);

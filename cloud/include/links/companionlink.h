@@ -12,7 +12,7 @@
 // line of its destructor it calls close(). Any thread may call the public members.
 //
 // CCloudMountZone is different: it doesn't call open() and only sends commands. The host tells it the companion's port
-// by setConnectPort(), and hasMetPeer() stays false.
+// by setConnectPort(). Its commands work although hasMetPeer() stays false.
 #include <QMap>
 #include <atomic>
 #include <chrono>
@@ -67,7 +67,7 @@ public Q_SLOTS:
 
 protected:
     struct Facts {
-        const char* zone;  // name of the class, for the log
+        const char* zone;  // name of the class
         AccountKeys accountKeys;
         // Names of the shared texts and of the event that open() uses.
         const char* ownPort = nullptr;

@@ -1,7 +1,7 @@
 #pragma once
 // Keeps a link alive while work in the background uses it. The host may destroy a link, but doesn't know of such work.
-// So the destructors of links call await(), which returns when nobody uses the link any more. A CompanionLink first
-// breaks off its commands, so that this doesn't take long.
+// So the destructors of these links call await(), which returns when nobody uses the link any more. A CompanionLink
+// first breaks off its commands, so that this doesn't take long.
 #include <memory>
 #include <mutex>
 

@@ -1,6 +1,6 @@
 #pragma once
-// All transfer tasks of the mounted drive for the current account. Lists show files, and folders only if they have
-// failed (cache/taskstore.h).
+// All transfer tasks of the mounted drive for the current account. The user's lists show files, and folders only if
+// they have failed (cache/taskstore.h).
 //
 // Callers name a task by the id of its row, the task book by its lsid. Any thread may call any member.
 #include <QHash>
@@ -44,15 +44,15 @@ public:
     QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends several runs with a success
 
     // ---- making tasks; a task's id stays -1 if its row can't be written, as when the local disk is full ----
-    // Returns null if the local file or folder doesn't exist. But if `failure` is an error code, always returns a task,
-    // which has failed with it.
+    // Returns null if the local file or folder doesn't exist or has a blank name. But if `failure` is an error code,
+    // always returns a task, which has failed with it.
     QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, bool store, Era era = {},
                                                  qint64 failure = 0);
-    // Makes the missing task of a folder whose files have tasks already. These have `lsid` as their plsid, and get the
-    // id of the new row as their pid.
+    // Makes the missing task of a folder. If tasks in this folder exist already, they have `lsid` as their plsid, and
+    // get the id of the new row as their pid.
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);

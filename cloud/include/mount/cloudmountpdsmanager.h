@@ -20,10 +20,10 @@ class CLOUD_API CloudMountPDSManager : public Singleton<CloudMountPDSManager>, p
 
 public:
     // ---- transfers ----
-    // If the task is paused or stopped meanwhile, uploadEx() and download() return StopRequested to a worker of the
-    // library, but 0 to a host. uploadEx() returns UploadStopped if the task was deleted.
+    // If the task is paused meanwhile, uploadEx() and download() return StopRequested to a worker of the library, but 0
+    // to a host. The same goes for a stopped download. If the user has stopped an upload, the result is UploadStopped.
     qint64 uploadEx(int id);
-    // Prepares uploads of small files. Then uploadEx() sends the bytes of those that have got an address
+    // Prepares uploads of small files. Then uploadEx() goes on with those that have got an address
     // (isTransferUrlFromBatchCreateItf). The caller has the runs. Returns a code for each file. If the service is slow,
     // there are fewer codes than files: the last files aren't prepared, and the caller leaves them to other threads.
     QVector<qint64> beginUploads(const QVector<TaskRunPtr>& runs);

@@ -1,6 +1,6 @@
 #pragma once
 // The queues of the mounted drive: one for uploads, one for downloads and one for folders. They contain the ids of the
-// tasks' rows. An id may be queued twice, or its task may be over. So the thread that takes it asks for the task's run.
+// tasks' rows. A queued task may be in work already, or over. So the thread that takes its id asks for the task's run.
 //
 // The queues for files have threads of their own, which transfer the files. Loops (mount/taskmountprocessthread.h) tell
 // when these threads may take files, and another loop makes the folders. setUploadStopped() and setDownloadStopped()

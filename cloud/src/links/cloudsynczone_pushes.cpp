@@ -18,8 +18,8 @@ QString laidOut(const QJsonObject& object) { return QString::fromUtf8(QJsonDocum
 
 constexpr int OneFolder = 1;  // the "wndType" in a message about a single folder
 
-// The notice that the host shows after the process has examined the sync folder. noticeFor() chooses it by the number
-// "wndType" in the process's message.
+// The notice that the host shows after the process has examined the sync folder. noticeFor() chooses it by what the
+// process's message says.
 struct DetectionNotice {
     int message = NotifyRecord::NoMessage, style = 1, state = 0;
     bool namesFolder = false, isForPages = false;

@@ -110,8 +110,8 @@ void CompanionLink::connectStep() {
     setConnectPort(m_metPort);
     logLine(level::info, "connectStep") << " a companion has started, port = " << m_metPort;
     m_owesLogin = true;
-    // Set this before meetPeer() reads the account. Otherwise the companion could miss a login that comes in between:
-    // only companions with hasMetPeer() are told of new logins.
+    // Set this before meetPeer() reads the account. Otherwise the companion could miss a login that is renewed in
+    // between: only companions with hasMetPeer() are told of that.
     m_hasMetPeer = true;
     meetPeer();
     m_lastCheck = steady_clock::now();

@@ -1,6 +1,6 @@
 #pragma once
 // The process of a companion that this library starts. Its program lies in the host's folder. A running process of this
-// user is found by the name of its program file, no matter in which folder it lies and who has started it.
+// user is found by the name of its program file, even if it lies in another folder.
 //
 // Any thread may call any member. Threads that start or end a process wait for each other, also if they belong to
 // different hosts.

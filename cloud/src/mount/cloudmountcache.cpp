@@ -31,7 +31,7 @@ CloudDiskDb& db() { return *CloudDiskDb::instance(); }
 
 bool isFile(const CloudFileBase& task) { return task.nodeType == NodeFile; }
 
-// Returns whether modify(id, ...) may change this field. The other fields are set when a task is made or transferred.
+// Returns whether modify(id, ...) may change this field.
 bool isForCallers(CloudDiskDb::Field field) {
     using Db = CloudDiskDb;
     static const QSet<int> fields{Db::sid,

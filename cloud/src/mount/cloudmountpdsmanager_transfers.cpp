@@ -1,4 +1,4 @@
-// Uploads and downloads of the mounted drive, and new folders for them.
+// Uploads and downloads of the mounted drive, and new folders for uploads.
 #include <QElapsedTimer>
 #include <QFileInfo>
 
@@ -74,8 +74,8 @@ QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& ru
     return codes;
 }
 
-// Hashes the files for which no request has gone to the service yet. Stores the hashes in their rows and returns them,
-// by lsid.
+// Hashes the small files for which no request has gone to the service yet. Stores the hashes in their rows and returns
+// them, by lsid.
 QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<TaskRunPtr>& runs) {
     qint64 code = task::Failed;
     const CloudFileBasePtr first = runs.isEmpty() ? nullptr : runs.first()->task();

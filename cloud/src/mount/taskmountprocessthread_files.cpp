@@ -77,7 +77,7 @@ void TaskMountProcessThread::upHandle() {
     if (const int id = uploads().takeNow().toInt()) work(id);
 }
 
-// Uploads a file. If it is tiny, the tiny files behind it in the line are uploaded with it: their rows are written
+// Uploads a file. If it is tiny and the line is long, tiny files behind it are uploaded with it: their rows are written
 // together, and their bytes are sent at the same time.
 void TaskMountProcessThread::workTogether(int id) {
     const QVector<TaskRunPtr> runs = takeTogether(id);
@@ -123,7 +123,7 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
     return left;
 }
 
-// Takes the run of this file and, if it is tiny, those of the tiny files right behind it in the line.
+// Takes the run of this file. If it is tiny and the line is long, also takes those of tiny files right behind it.
 QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
     constexpr int MostTogether = 8, Workers = 10;  // Workers: threads that take files from the line
     const int share = isUpTo(largestSentAhead, id) ? std::min(MostTogether, uploads().size() / Workers) : 1;

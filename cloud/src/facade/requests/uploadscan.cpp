@@ -95,7 +95,7 @@ private:
     }
 
     // Lists the folders again that have changed since they were listed: a file that was renamed meanwhile may have been
-    // missed under both names. Returns false if no folder had to be listed again.
+    // missed under both names. Returns false if it has listed none.
     bool lookAgain() {
         QVector<FilePtr> changed;
         const auto known = m_changed.get();
@@ -117,7 +117,8 @@ private:
         return found;
     }
 
-    // Checks the new tasks before their rows are written: once a task has its row, a worker may begin with it.
+    // Checks the new tasks before their rows are written: on the mounted drive, a worker may begin with a task as soon
+    // as it has its row.
     void take(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
         const TaskStore::Uploads uploads = make(folder, paths, notifyFlag);
         QVector<FilePtr> folders;

@@ -3,7 +3,7 @@
 // until somebody creates it, for example with createMountDisk().
 //
 // Requests for files go by the account's "mount" route, and fail if the client doesn't know it. getMountDisk(),
-// createMountDisk() and getContentHashAlgorithm() ask the service for a missing route. If they don't get it, they return
+// createMountDisk() and getContentHashAlgorithm() ask the service for a missing route. If they get none, they return
 // NoRoute.
 #include "base/api.h"
 #include "base/records/spaces.h"

@@ -10,8 +10,9 @@ namespace net {
 
 qint64 readEnvelope(const RequestOptions& type, Reply& reply);
 
-// Reads an XML document. Returns false if the text isn't well-formed. Also refuses a DTD and elements that are nested
-// more than 100 deep: no real answer has them, and they could exhaust the memory or the stack.
+// Reads an XML document. Replaces invalid characters, but returns false if the text has other errors. Also refuses a
+// DTD and elements that are nested more than 100 deep: no real answer has them, and they could exhaust the memory or
+// the stack.
 bool readXml(const QString& text, QDomDocument& document);
 
 }  // namespace net

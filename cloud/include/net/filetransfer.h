@@ -1,9 +1,9 @@
 #pragma once
 // Transfers a whole file or a range of it by one HTTP request, for the classic and the PDS clients.
 //
-// Each function blocks the calling thread, and doesn't try again after a failure. A download writes only the
-// requested bytes. If the service answers with others or with an error page, nothing is written, and the result is an
-// error.
+// Each function blocks the calling thread. After a failure, the caller decides whether to try again. A download writes
+// only the requested bytes. If the service answers with others or with an error page, nothing is written, and the
+// result is an error.
 #include <QIODevice>
 #include <QMap>
 #include <QString>

@@ -1,6 +1,6 @@
 #pragma once
-// Tells the companions about a new login. wiring/companionlogins.cpp installs the function that does it. This function
-// runs on the thread that has logged in, and no lock is held.
+// Tells companions about a new login. wiring/companionlogins.cpp installs the function that does it. This function runs
+// on the thread that has logged in, and no lock is held.
 #include <QString>
 #include <functional>
 

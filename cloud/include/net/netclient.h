@@ -48,7 +48,7 @@ protected:
     // Whether this client's account is the current one. Else its facts, such as the disk's size, must not be stored as
     // those of the current account.
     bool isCurrentAccount() const;
-    // Updates m_accountData with the account's newest token and facts. Returns false if the account's login has ended.
+    // Updates m_accountData with the account's newest token and facts. Returns false if the account has no valid login.
     bool refreshAccount();
 
     // Makes sure that the account has the login that this request needs, and renews a login that has ended. Returns 0
@@ -65,7 +65,7 @@ protected:
 
     // Sends a request that a page of the host has written. answer changes only if an answer arrives.
     qint64 relay(const Request& type, net::PageRelay& page, QString& answer);
-    // Splits the text of a page's request. Returns Success, or Failed if the text isn't an HTTP request.
+    // Splits the text of a page's request, as net::readPageRequest() does (net/pagerelay.h).
     static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers, QString& body);
 
     virtual Headers standardHeaders(const Request& type) = 0;

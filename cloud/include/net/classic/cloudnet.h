@@ -18,7 +18,7 @@ public:
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
     qint64 getDiskInfo(CloudDiskInfo&) override;
     qint64 getDisk(const CloudContentReqBase&, FileList&, int* total) override;
-    // Returns 0 while the task runs and after it has succeeded, else the reason why it failed.
+    // Returns 0 while the task runs and after it has succeeded, else the reason why the task or this request failed.
     qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
     qint64 getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) override;

@@ -1,6 +1,6 @@
 #pragma once
 // A client of the classic API for one account and one space. net/netclient.h tells how clients are used.
-// CloudNetFactory creates them.
+// CloudNetFactory creates most of them.
 //
 // The virtual functions are operations. Each space has only some of them. In this class they send nothing and return
 // Failed, except queryContentList, which returns Success.
@@ -74,19 +74,19 @@ public:
     // doesn't tell.
     qint64 cloudFamilyRegister(int& isExist);
 
-    // Asks for the size of the personal disk and stores it in AccountManager. body is the request as a page has written
-    // it.
+    // Asks for the size of the personal disk and stores it in AccountManager if this is the current account. body is
+    // the request as a page has written it.
     qint64 getPersonalDisk(const QString& body);
 
-    // Send requests that pages of the host have written (net/pagerelay.h). passthrough also looks for the disk's size
-    // and the user's VIP level in the answers, and stores them in AccountManager.
+    // Send requests that pages of the host have written (net/pagerelay.h). For the current account, passthrough also
+    // looks for the disk's size and the user's VIP level in the answers, and stores them in AccountManager.
     qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson, bool toBase64);
     qint64 albumpassthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
                             bool toBase64);
     static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& response, bool xmlToJson,
                                       bool toBase64);
 
-    // Asks the log service for the user's VIP level. Returns false if an answer came, and true if the request failed.
+    // Asks the log service for the user's VIP level. Returns true if the request failed or the answer has no code.
     bool queryCalendarVIP(int& vip);
 
     // Transfer a whole file or a range of it by one HTTP request (net/filetransfer.h). These functions change nothing
@@ -172,7 +172,7 @@ protected:
     bool checkShouldLogin(qint64 code);
 
     // These functions read a whole answer. They return 0, the service's error code, or Failed if the answer can't be
-    // used. parserDownloadbyUrlResponse returns Unusable in this case.
+    // used. parserDownloadbyUrlResponse returns Unusable instead of Failed, but 0 if only the address is missing.
     qint64 parserGetDisk(QString answer, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
     qint64 parserCreateDirResponse(QString answer, QSharedPointer<CloudFolder>& folder) const;
     static qint64 parserUploadFileRequest(QString answer, CloudNetUploadResponse& response);

@@ -3,7 +3,7 @@
 // until somebody creates it, for example with createMountDisk().
 //
 // Requests for files go by the account's "mount" route, and fail if the client doesn't know it. getMountDisk(),
-// createMountDisk() and getContentHashAlgorithm() ask the service for a missing route. If there is none, they return
+// createMountDisk() and getContentHashAlgorithm() ask the service for a missing route. If they get none, they return
 // NoRoute.
 #include "base/api.h"
 #include "base/records/spaces.h"
@@ -19,15 +19,16 @@ public:
 
     explicit CloudMountPDSNet(const QString& account);
 
-    // These functions ask the service for facts that this client lacks. InitUrl() gets the drive's route and hash
-    // algorithm, initUserId() the user's id.
+    // InitUrl() asks the service for the drive's hash algorithm, and for its route if this client lacks it.
+    // initUserId() asks for the user's id if it is missing.
     void InitUrl();
     void initUserId();
     void setMountHashName(const QString& name) { m_hashName = name; }
     qint64 getContentHashAlgorithm(const QString& userId, QString& hashName) override;
 
     // ---- the drive itself; an empty owner means the account's user ----
-    qint64 getMountDisk(const QString& owner, MountDiskBaseInfo& info);  // also stores the sizes in AccountManager
+    // Also stores the sizes in AccountManager if this is the current account.
+    qint64 getMountDisk(const QString& owner, MountDiskBaseInfo& info);
     qint64 createMountDisk(const QString& owner, MountDiskBaseInfo& info);
     qint64 parserGetMountDiskInfo(const QString& answer, MountDiskBaseInfo& info);
     qint64 parserCreateMountDiskInfo(const QString& answer, MountDiskBaseInfo& info);

@@ -96,8 +96,8 @@ public:
     qint64 mgtFileVer(const QString& fileId, const QString& revisionId);
 
     // ---- the account; functions that return a bool return true on failure ----
-    // Asks for the account's routes: one address for each module, such as "personal" or "group". The library calls this
-    // after each login and keeps the routes with the account, where clients find them.
+    // Asks for the account's routes, one for each module, such as "personal" or "group". The library calls this after
+    // each login and keeps the routes with the account, where clients find them.
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
     bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus, int& belongsPlatform,
                        int& userAssetFlag);

@@ -2,7 +2,7 @@
 // The classic API's client for groups, in which users share folders and files.
 //
 // A group's root folder has the group's id. An operation on several entries is a success if at least one entry
-// succeeds; the result lists which did and which didn't.
+// succeeds; the result then lists which did and which didn't.
 #include "base/api.h"
 #include "net/spaces/spaceframe.h"
 
@@ -21,8 +21,8 @@ public:
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;
 
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
-    // Renames a file or folder. If the service refuses the name, problem receives its reason. newName receives the new
-    // name of a folder, which the service may have changed.
+    // Renames a file or folder. With the errors NameRefusedByGroup and NameTakenInGroup, problem receives the service's
+    // reason. newName receives the new name of a folder, which the service may have changed.
     qint64 modifyContent(const opCloudContentReq&, QString& problem, QString* newName) override;
     qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 moveContent(const opCloudContentReq&, opCloudContentRes&) override;

@@ -49,7 +49,7 @@ qint64 CloudNet::getTempTicket(QString& passId, QString& ticket) {
     return send(signin::Ticket, signin::askForTicket(m_accountData, channel, passId, ticket));
 }
 
-// Adds the headers by which the service finds the account's region.
+// Adds headers about this client, and one by which the service finds the account's region.
 static Call withRegion(Call call, const QString& account) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     return call.with("x-zuzedi-channelSrc", config.channel)

@@ -115,8 +115,8 @@ void CloudMountPDSNet::InitUrl() {
     if (!name.isEmpty()) m_hashName = name;
 }
 
-// Asks for the user's id and other facts about the account. Stores them in AccountManager, too, unless another account
-// has become the current one meanwhile.
+// If the user's id is missing, asks for it and for other facts about the account. Stores them in AccountManager, too,
+// if this is the current account.
 void CloudMountPDSNet::initUserId() {
     if (!m_accountData.userDomainId.isEmpty()) return;
     int cutoverStatus = 0, platform = 0, assetFlag = 0;

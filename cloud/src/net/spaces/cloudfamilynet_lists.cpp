@@ -213,8 +213,8 @@ qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList&
         total = totalCount(reply);
         if (path) *path = here;
         if (request.catalogType == 0 && folderId == familyId && request.range.toPage == 1) {
-            // The service doesn't list the family's music. The host shows it as a folder in the family's root, so
-            // the folder is added here.
+            // The host shows the family's music as a folder in the family's root. The service's list of the root lacks
+            // this folder, so it is added here.
             const auto music = QSharedPointer<CloudFolder>::create();
             music->setname(QObject::tr("FamilyMusic"));
             music->setsid(familyId + "FamilyMusicId");

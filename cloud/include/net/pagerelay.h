@@ -41,7 +41,7 @@ public:
     // description of this client.
     void addByTarget(const QString& device);
     // If the page's address leads to the server of one of knownAddresses, the request goes to the server of `endpoint`
-    // instead. After that, addressHas() looks at the new address.
+    // instead, unless `endpoint` is empty. After that, addressHas() looks at the new address.
     void redirect(const QStringList& knownAddresses, const Endpoint& endpoint);
     void withHead(bool on) { keepsHead = on; }
     void within(int ms) { timeoutMs = ms; }

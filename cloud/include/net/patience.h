@@ -3,8 +3,8 @@
 //
 // While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, at
 // least a second apart. So background work needs no loop around its requests. The constructor can set another number of
-// tries. If the work is stopped, no other try begins. A login that a request has to renew first always gets up to three
-// tries.
+// tries. If the work is stopped, a request is only sent again if the service has refused its login token. A login that
+// a request has to renew first always gets up to three tries.
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -41,8 +41,8 @@ private:
 };
 
 // Limits how long the background threads of an object go on when that object is destroyed. After begin(), their
-// requests may wait for answers for three more seconds; then all requests are broken off. The owner waits for the
-// threads no longer than timeLeft(), because a hook of the host may hold a thread up.
+// requests may wait for answers for three more seconds; then all requests are broken off. timeLeft() tells the owner
+// how long to wait for the threads: a hook of the host may hold one up.
 class CLOUD_API WorkersEnd {
 public:
     void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // the first call starts the time limit

@@ -194,7 +194,7 @@ struct Reply {
     bool isRefusal() const { return refused && !codeText.isEmpty() && net::resultOfNumber(codeText) != net::Success; }
 
     qint64 code = net::Failed;
-    bool sent = false;      // false: the request failed before it was sent
+    bool sent = false;      // false: the last try failed before the request was sent
     bool answered = false;  // an answer came, and `code` tells what it says
     // True if the answer reports an error or can't be read. An error that the function of Call::reading() returns
     // sets it only with Envelope::None.

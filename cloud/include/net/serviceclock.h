@@ -11,7 +11,7 @@ public:
     static ServiceClock& instance();
 
     // Returns seconds since 1970, or 0 if no answer has told the time yet. The result isn't later than the service's
-    // clock, unless a clock was set since the last answer.
+    // clock, unless a clock was set lately.
     qint64 now() const;
     // Learns from one answer. told is the time in the answer, in seconds. sentMs and receivedMs are this computer's
     // time when the request was sent and when the answer arrived, in milliseconds.

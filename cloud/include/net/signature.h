@@ -23,7 +23,7 @@ QString logSignature(const QMap<QString, QString>& params, const QString& key, c
                      WithoutParams rule = WithoutParams::NoDigest);
 
 // Encrypts a text with AES-CBC. `vector` is the initialisation vector. Returns it and the encrypted text together in
-// Base64, or an empty text if `key` or `vector` has a wrong length.
+// Base64, or an empty text if `key` has a wrong length or `vector` is too short.
 QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector);
 // Encrypts a text with one of the client's two secrets (firstPasswordKey and secondPasswordKey in the settings). First
 // always takes the first one. OfEnvironment takes the second one in test environments, else the first one.

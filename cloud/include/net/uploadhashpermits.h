@@ -3,8 +3,8 @@
 // time (1 to 3). Each volume has only one, because reading two files at the same time slows a local disk down.
 // CloudNetPDSBase::acquireUploadHashPermit gives the permits.
 //
-// A file of at most 600 MiB never waits behind large ones: if no permit is free, it is hashed without one. Any thread
-// may ask for a permit. A waiting thread holds no lock and notices a stop within 200 ms.
+// With an UploadHashPermitGuard, a file of at most 600 MiB never waits: if no permit is free, it is hashed without one.
+// Any thread may ask for a permit. A waiting thread holds no lock and notices a stop within 200 ms.
 #include <QString>
 #include <functional>
 

@@ -1,6 +1,6 @@
 #pragma once
 // A small download whose bytes have all arrived. Its file still has to be saved on the local disk and get its final
-// name. Until then this object keeps the task's run.
+// name. This object keeps the task's run meanwhile.
 #include <QVector>
 #include <functional>
 #include <memory>
@@ -13,8 +13,8 @@
 using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
 
 struct Arrival {
-    // Must be the first member, so that it is destroyed after `run`. The run needs the task store, and the classic
-    // façade keeps the store only while `tell` exists.
+    // Must be the first member, so that it is destroyed after `run`. The classic façade's end waits only while `tell`
+    // exists. After that, the host may destroy the task store, which the run needs.
     TellEnds tell;
     TaskRunPtr run;
     std::unique_ptr<DownloadInProgress> file;

@@ -33,8 +33,8 @@ public:
     // one, except in families and groups. Returns an error if the service can't be asked.
     virtual qint64 queueMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
 
-    // The next three functions send one request for several files. The first two return lists of the files that
-    // succeeded and failed. The third one sets the `error` of each file instead.
+    // The next three functions send one request for several files. If they return 0, some files may still have failed:
+    // the first two list the files that succeeded and failed, and the third one sets the `error` of each file.
     virtual qint64 getBatchDownloadFileUrls(const Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 uploadBatchCreateFiles(Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 batchUploadComplete(Files&) { return 1; }

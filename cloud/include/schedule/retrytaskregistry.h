@@ -1,7 +1,7 @@
 #pragma once
 // A list for hosts: the keys of tasks that they want to try once more (for the mounted drive: the ids of the rows). The
-// library doesn't read it. It removes a key when the user stops just this task, on the disk also when the task has
-// succeeded. Any thread may call any member.
+// library doesn't read it. It removes a key when the host stops the task itself, not only a folder above it. On the
+// disk it also removes the key of a file that has been transferred. Any thread may call any member.
 #include <QString>
 #include <string>
 #include <unordered_set>

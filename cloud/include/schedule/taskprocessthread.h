@@ -65,7 +65,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
                              std::function<bool(QString, QString, int)> notice);
-    // Tells the host how an upload's run has ended, unless the user has stopped the upload. Logs errors.
+    // Tells the host how an upload has ended, unless it was paused or stopped, or goes on. Logs errors.
     void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
 
     // ---- downloads: files from the queue, alone or many with one request ----

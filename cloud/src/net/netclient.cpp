@@ -91,8 +91,8 @@ static void learnMissingRoutes(AccountLogin::AccountData& record) {
     AccountInterface::learnRoutes(record);
 }
 
-// Logs the account in again, with the password that AccountManager remembers. On a thread with a Patience, the login
-// gets up to three tries, because callers don't repeat it. After a clear refusal there are no more.
+// Logs the account in again with the remembered password, unless another client has done so already. On a thread with a
+// Patience, the login gets up to three tries, because callers don't repeat it. After a clear refusal there are no more.
 static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
                        AccountLogin::AccountData& record) {
     const Patience* const background = Patience::ofThread();
@@ -290,8 +290,8 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     return reply.code;
 }
 
-// Returns the URL with its path and query spelled exactly as in `address`, unless that has characters which must be
-// encoded. Another spelling could break a signature, or mean something else to the service.
+// Returns the URL with its path and query spelled exactly as in `address`, unless that has spaces or characters beyond
+// ASCII. Another spelling could break a signature, or mean something else to the service.
 static QString withRestOf(const QString& address, const QUrl& url) {
     static const QRegularExpression restOfAddress("^[^:/?#]+://[^/?#]*([!-~]*)\\z");
     const auto match = restOfAddress.match(address);

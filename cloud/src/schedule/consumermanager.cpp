@@ -74,7 +74,7 @@ void ConsumerManager::applyDownloadRule(int load) {
 
 void ConsumerManager::applyOtherTaskRule(int load) {
     const std::vector<TaskProcessThread*> loops = TransferFacade::current().otherTaskLoops();
-    if (loops.size() != OtherTaskLoops) return;  // the loops are still being started
+    if (loops.size() != OtherTaskLoops) return;  // without the façade there are no loops
     const int fixed = TransferFacade::current().uploadTaskLimit();
     release(loops, 1 + (fixed ? fixed : workersFor(load, 10, 10, 90)));
 }

@@ -28,8 +28,8 @@ static bool isAskedForWithOthers(const CloudFileBase& task) {
            file->size <= limits::LargestFreeFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
-// Begins a waiting download. If possible, one request gets the download addresses of this file and of small files
-// behind it in the queue.
+// Begins a waiting download. But if one request can get the download addresses of this file and of small files behind
+// it in the queue, only does that, and puts them all back in front of the queue.
 void TaskProcessThread::beginDownload(const QString& key) {
     constexpr int MostInABatch = 100;
     const Patience patience = untilTransfersEnd();

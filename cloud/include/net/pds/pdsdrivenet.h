@@ -1,6 +1,6 @@
 #pragma once
-// The common part of two clients of the PDS API: for the personal disk (net/pds/cloudpdsnet.h) and for the mounted
-// drive (net/mount/cloudmountpdsnet.h). The virtual functions below are the points where they differ.
+// The common part of two clients of the PDS API: for the personal disk and the safe box (net/pds/cloudpdsnet.h), and
+// for the mounted drive (net/mount/cloudmountpdsnet.h). The virtual functions below are the points where they differ.
 #include "base/api.h"
 #include "net/pds/cloudnetpdsbase.h"
 

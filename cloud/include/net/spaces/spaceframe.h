@@ -43,7 +43,7 @@ protected:
     // Returns accountBlock(), and adds the space's id and the path if they aren't empty.
     QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
-    // ---- common operations; each space calls them with its own Request ----
+    // ---- common operations of families and groups ----
     // The space's client passes this function to askUploadUrl(). It adds `file`, which describes the file, to the body,
     // and members that only this space wants.
     using Complete = std::function<void(QJsonObject& body, QJsonObject file)>;

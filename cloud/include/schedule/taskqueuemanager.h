@@ -96,8 +96,8 @@ public:
     bool hasOtherUploadActivity(const QString& key) const;
     bool hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
     bool stopAllPools();  // for the end of the process or the façade; false: a worker still runs
-    // Waits until no worker is busy, not even with the rows of ended tasks or with telling the host. Waits up to
-    // `limit` for each pool. Returns false if this wasn't enough.
+    // Waits for the pools, also for those that write the rows of ended tasks or tell the host. Waits up to `limit` for
+    // each pool. Returns false if this wasn't enough.
     bool awaitPools(std::chrono::milliseconds limit);
 
     // ---- gates of the task book (cache/taskbook.h): true means shut ----
@@ -108,7 +108,7 @@ public:
     void setClearDown(bool on);
     bool isClearDown() const;
 
-    // ---- for hosts: batches whose uploads the user has stopped, by batch number (seqNo) ----
+    // ---- for hosts: batch numbers (seqNo) of uploads that the user has stopped, several at a time ----
     void addStopUploadKey(const QString& seqNo);
     QStringList stopUploadKeys() const { return m_stopUploadKeys.get(); }
     void clearStopUploadKeys() { m_stopUploadKeys->clear(); }

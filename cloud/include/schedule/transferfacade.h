@@ -22,11 +22,11 @@ public:
     virtual int downloadDir(QSharedPointer<CloudFileBase>) { return 1; }
     virtual void scanMounted(const QString& /*lsid*/) {}  // scans a folder task of the mounted drive
 
-    // News for the host's pages.
+    // News for the host and its pages.
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
     virtual int h5PushTransferCount() { return 0; }
     virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
-    // Tells the pages that these folders have changed. It waits a moment, until the service's lists show the change.
+    // Tells the pages that these folders have changed, but a moment later, when the service's lists show the change.
     virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 

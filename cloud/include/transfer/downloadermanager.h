@@ -5,8 +5,9 @@
 // success every byte is in the file. After any other result the slices' records tell which bytes are there, and the
 // next run continues from them.
 //
-// The run fails if the partial file is deleted or replaced, or if the server's answers tell a wrong length for the
-// remote file (see remotelength.h). The records then count no byte as done, so that a later run can't mix two versions.
+// The run fails if the partial file is deleted or replaced meanwhile, or if the server's answers tell a wrong length
+// for the remote file (see remotelength.h). The records then count no byte as done, so that a later run can't mix two
+// versions.
 #include <QFile>
 
 #include "base/api.h"

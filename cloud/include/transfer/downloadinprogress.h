@@ -3,9 +3,10 @@
 // come from, and the database rows of its slices.
 //
 // A worker creates one for its task and calls a prepare function. Then DownloaderManager or FileDownloader fills the
-// partial file. check() compares length and hash, and transfer/fileplace.h gives the file its final name. Until then a
-// file that already has this name stays unchanged. After a pause, a lost connection or a restart, the next run usually
-// continues with the bytes that are there (see mayResume()).
+// partial file. Small files may come in one go instead (takeWhole()). check() compares length and hash, and
+// transfer/fileplace.h gives the file its final name. Until then a file that already has this name stays unchanged.
+// After a pause, a lost connection or a restart, the next run usually continues with the bytes that are there (see
+// mayResume()).
 //
 // If two tasks download one file to the same folder, the second usually gets FileInUse until the first has ended.
 //

@@ -76,7 +76,7 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
         run->park();
         return task::StopRequested;
     }
-    const Ending ending = run->end(code);  // if the folder fails, unfinished tasks in it fail, too
+    const Ending ending = run->end(code);  // if the folder fails, what waits in it fails, too
     if (ending == Ending::Finished) {
         cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
         TransferFacade::current().pushH5LoadCurrentPage(lsid);

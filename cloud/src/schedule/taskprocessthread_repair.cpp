@@ -19,7 +19,7 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 constexpr int PauseAfterCreationMs = 1000;
 
 // Returns the path with single "/" as separators, except for the two that begin a network path. If the path begins with
-// "/", it is a Linux path: then "\" and spaces at the end belong to names, and stay.
+// "/", it may be a Linux path: there "\" and spaces at the end belong to names, so they stay.
 QString normalizeLocalPath(QString path) {
     if (!path.startsWith('/')) path = path.trimmed().replace('\\', '/');
     const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
@@ -86,7 +86,7 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
 }
 
 // If an earlier upload has made this folder, takes the folder's id from the table of deleted tasks. Otherwise a second
-// folder would be made, with a number in its name.
+// folder could be made, with a number in its name.
 bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
     const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
     // Uploads to families and groups need the folder's path at the service, too. Without it they would fail.
@@ -140,7 +140,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
     if (root->getsid().isEmpty()) {
         CLOUD_LOG(level::critical) << "skip block folder path, root sid empty| rootLsid=" << root->getlsid()
                                    << "| rootPath=" << rootPath << "| blockLocalPath=" << blockLocalPath;
-        return;  // the top folder is made first, and then its contents are queued
+        return;  // the top folder has to be made first; a later pass tries again
     }
     QString path = rootPath;
     FolderPtr above = root;
@@ -160,7 +160,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
                                              root->getbusinessRootSid(), root->getlsid(), era)
                         .dynamicCast<CloudFolder>();
             if (level && recallFolder(level, above, root))
-                createCloudDirThenUpload(level);  // the folder exists: ends its task, queues its contents
+                createCloudDirThenUpload(level);  // made earlier: ends its task, queues its contents
         }
         if (!level) {
             CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path

@@ -45,7 +45,7 @@ void TaskProcessThread::beginUpload(const QString& key) {
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }
 
-// Begins all waiting uploads one by one on this thread.
+// Begins the waiting uploads on this thread.
 void TaskProcessThread::upHandle() {
     const auto mustStop = [this] { return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll(); };
     for (QString key; !mustStop() && !(key = queues().line(Direction::Up).takeNow()).isEmpty();) beginUpload(key);

@@ -132,7 +132,7 @@ bool TaskQueueManager::isPauseUploadAll() const { return book().isShut(Gate::Pau
 void TaskQueueManager::setClearDown(bool on) { setGate(Gate::StopDownloads, on); }
 bool TaskQueueManager::isClearDown() const { return book().isShut(Gate::StopDownloads); }
 
-// ---- batches whose uploads the user has stopped ----
+// ---- batches of stopped uploads ----
 
 void TaskQueueManager::addStopUploadKey(const QString& seqNo) {
     const auto keys = m_stopUploadKeys.hold();

@@ -55,7 +55,7 @@ qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
         return PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     });
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    if (code == task::FileChanged)  // at the service, somebody has changed the file that is to be replaced
+    if (code == task::FileChanged)  // at the service, somebody may have changed the file that is to be replaced
         ends.sendAgain(entry->run);
     else
         code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);

@@ -16,7 +16,7 @@
 
 namespace {
 
-// How often in a row sendAgain() was called for each task (by lsid).
+// How often sendAgain() was called for each task (by lsid) since its last end().
 Guarded<QHash<QString, int>>& spoiltUploads() { return lasting<spoiltUploads>(); }
 void forgetSpoilt(const QVector<TaskRunPtr>& runs) {
     const auto times = spoiltUploads().hold();

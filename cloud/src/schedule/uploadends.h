@@ -14,8 +14,8 @@ public:
     // Ends uploads with a success: the service has all bytes. Files that have changed here meanwhile are sent again.
     void endSent(const QVector<TaskRunPtr>& runs);
     // Uploads a file again, in one of two cases:
-    // - The local file was changed while it was sent. The half-written state at the service is replaced.
-    // - Somebody has changed the file at the service that was to be replaced. Then a second file is created there.
+    // - The local file was changed while it was sent. If the service has a half-written state, it is replaced.
+    // - Somebody may have changed the file at the service that was to be replaced. Then a second file is created there.
     // The third time in a row, the upload fails instead.
     void sendAgain(const TaskRunPtr& run);
     // Returns whether the local file has changed since it was sent. False if it was deleted: then the service has the

@@ -1,8 +1,8 @@
 #pragma once
 // Unpacks the files of a skin. They come from the service as an archive, a pack, which could be damaged or harmful.
 //
-// A pack is unpacked only if its digest is right and its list of contents is harmless: no file name leads out of the
-// folder, there are no links, and number and size of the files are within the limits below.
+// A pack is unpacked only if its digest is right (if one is known) and its list of contents is harmless: no file name
+// leads out of the folder, there are no links, and number and size of the files are within the limits below.
 //
 // The files are unpacked into a new folder, which then replaces the skin's old folder as a whole. If anything fails,
 // the old folder stays.

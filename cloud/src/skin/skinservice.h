@@ -7,8 +7,8 @@
 
 namespace skinservice {
 
-// Adds the skins in the service's answer, even if the answer has an error code. Returns 0, net::Unusable or the HTTP
-// client's code.
+// Adds the skins in the service's answer, even if the answer has an error code. Returns 0, or an error such as
+// net::Unusable.
 qint64 querySkins(const QString& account, QVector<ChangeSkinInfo>& skins);
 // Asks whether grey mode is on; status 0 means no. status is set whenever the answer can be read, even if it has an
 // error code.

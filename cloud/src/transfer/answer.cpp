@@ -1,7 +1,7 @@
 #include "answer.h"
 
 namespace {
-// Returns the number, or nothing if the text has anything but digits or if the number is too large.
+// Returns the number, or nothing if the text is empty or has anything but digits, or if the number is too large.
 std::optional<qint64> number(const QByteArray& text) {
     for (const char c : text)
         if (c < '0' || c > '9') return {};

@@ -2,7 +2,7 @@
 // Connection is a connection to one server, with or without TLS, that never blocks. It isn't bound to a thread: the
 // next exchange with this server can use it on any other thread.
 //
-// Functions that read or write return the number of bytes. They return 0 if they would have to wait, and Ended if the
+// read() and writeFile() return the number of bytes. They return 0 if they would have to wait, and Ended if the
 // connection is over; error() then tells the reason.
 #include <QAbstractSocket>
 #include <QNetworkProxy>

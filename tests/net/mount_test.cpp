@@ -179,6 +179,12 @@ TEST_F(MountedDrive, AsksNobodyElse) {
     EXPECT_EQ(client->getMountDisk({}, info), 0) << "it looks for the address once more";
 }
 
+TEST_F(MountedDrive, HasNoRouteWithoutAnAddress) {
+    MountDiskBaseInfo info;
+    AccountManager::instance()->setRoutes(Cloud::Account, {{"SHA256", "mount", {}, {}}});
+    EXPECT_EQ(mounted()->createMountDisk({}, info), CloudMountPDSNet::NoRoute);
+}
+
 TEST_F(MountedDrive, RefusedTasksAreNoSuccess) {
     service.mounted().put("a", "text");
     const auto client = mounted();

@@ -108,8 +108,9 @@ void CloudMountPDSNet::InitUrl() {
         getRoutePolicy(account, routes, asJson);
         if (!routes.isEmpty()) AccountManager::instance()->setRoutes(account, routes);
         refreshAccount();
-        if (!takeRoute()) return;
+        takeRoute();
     }
+    if (!hasRoute()) return;  // getContentHashAlgorithm() would call this function again
     QString name;
     getContentHashAlgorithm(m_accountData.userDomainId, name);
     if (!name.isEmpty()) m_hashName = name;

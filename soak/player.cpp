@@ -315,7 +315,7 @@ QJsonObject click(const QJsonObject& command) {
 QJsonObject quiet(const QJsonObject&) {
     for (std::thread& call : hurried) call.join();
     hurried.clear();
-    if (hooksBefore.exchange(0) > 0) inHook();  // too few hooks came to call it, and the next line waits for it
+    if (hooksBefore.exchange(0) > 0) inHook();  // no hook has run this job, so run it here
     if (inHook.valid()) inHook.get_future().wait();
     inHook = {};
     return {{"answers", answers.take()}, {"lost", lost.take()}};

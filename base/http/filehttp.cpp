@@ -87,7 +87,7 @@ public:
     }
 
     void endWith(int result) {
-        if (!ending) ending = result;  // the first reason counts
+        if (!ending) ending = result;
     }
     bool hasEnded() const { return ending.has_value(); }
     void setTotal(qint64 bytes) { total = bytes; }

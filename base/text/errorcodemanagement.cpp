@@ -259,7 +259,8 @@ qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCo
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    // The texts for isUnknown() codes speak of an upload's target folder. In a download, the file itself is gone.
+    // With these codes, the service says that it doesn't know a file or folder. Their texts are for uploads, where the
+    // target folder is missing. In a download, the requested file or folder itself is.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);

@@ -75,7 +75,7 @@ struct Codes {
 };
 inline const Codes Usual;
 inline const Codes Minus{-1, -1};
-inline const Codes Always1{1, 1, 1, 1};  // operations that only tell whether they failed
+inline const Codes Always1{1, 1, 1, 1};  // for operations that return 1 for every error
 inline const Codes NoReason{1, 1, 1};
 inline const Codes Address{-1, 1};
 

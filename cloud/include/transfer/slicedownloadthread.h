@@ -1,5 +1,5 @@
 #pragma once
-// Workers that download the slices of one file without a coordinator. Each worker takes a slice from the queue,
+// Workers that download the slices of one file, without a SliceCoordinator. Each worker takes a slice from the queue,
 // downloads it with a client of the `net` room, and repeats this until the queue gives out no further slice.
 //
 // A worker is a job for a thread pool, which deletes it. Several workers share one queue and may share a client. The

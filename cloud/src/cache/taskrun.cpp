@@ -146,8 +146,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             ending = Ending::Released;
         } else if (code == task::Ok) {
             step.finish(e, m_task->status2 == STAGE_RAPID ? STAGE_RAPID : STAGE_DONE);
-            // If a gate has shut and opened again during this run, the top folder wasn't queued, because it had a run.
-            // So it is queued now if it still has to be scanned.
+            // A gate that opens queues no task that has a run. So if this is a top folder that still has to be scanned,
+            // it is queued now.
             if (m_revoked && e.isRoot() && step.core.waits(e) && !step.core.isBusy(e.lsid)) step.queueWhenReady(e);
             ending = Ending::Finished;
         } else {

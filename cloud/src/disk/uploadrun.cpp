@@ -196,8 +196,9 @@ qint64 UploadRun::measure() {
     return task::Ok;
 }
 
-// Returns whether the path now leads to another file in another folder, for example on another disk. If size and date
-// are the same, the digest decides, if known: a camera without a clock gives many pictures the same date.
+// Returns whether another file lies at this path now, because the folder is another one, for example on another memory
+// card. If size and date are the same, the digest decides, if known: a camera without a clock gives many pictures the
+// same date.
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();

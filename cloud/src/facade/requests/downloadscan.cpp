@@ -369,7 +369,7 @@ private:
     QSet<QString> m_names;            // local names that are taken in the current folder
     QSet<QString> m_olderNames;       // local names from an earlier scan whose files this one hasn't found yet
     Files m_putOff;                   // files that want a name in m_olderNames; see takePutOff()
-    qint64 m_refusal = task::Ok;      // why the first task was refused
+    qint64 m_refusal = task::Ok;      // why a task was refused, for the first one that was
 };
 
 }  // namespace

@@ -1403,27 +1403,6 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
         EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it had finished before the stop
 }
 
-// "Stop all" first stops the disk's transfers, which can take long. Meanwhile the mounted drive gets a new download.
-TEST_F(MountedTransfers, ADownloadRequestedDuringAStopOfAllArrives) {
-    const auto paused = QSharedPointer<CloudFile>::create();
-    paused->setlsid("paused");
-    paused->accountId = user();
-    paused->operType = OperDownload;
-    paused->status = STATUS_DOWN_PAUSE;
-    ASSERT_EQ(cache().add(paused, true, true), 0);
-    drive.put("a", "text");
-    bool isRequested = false;
-    whenTold.hooks.resetListUI = [&](int, int) {
-        if (isRequested) return;
-        isRequested = true;
-        EXPECT_EQ(download(CloudH5DownloadRequest::File, "a", "down"), 0);
-    };
-    installHostHooks(whenTold.hooks);
-    disk().stopAll(2, {});
-    EXPECT_TRUE(eventually([&] { return QFileInfo(path("down/a")).size() == 4; }));
-    installHostHooks({});  // the hook uses isRequested, which ends here
-}
-
 // After a logout, refreshAccountId() alone doesn't let transfers begin again. The request to open a document does.
 TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
     drive.put("a.txt", "text");

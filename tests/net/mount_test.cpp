@@ -179,10 +179,14 @@ TEST_F(MountedDrive, AsksNobodyElse) {
     EXPECT_EQ(client->getMountDisk({}, info), 0) << "it looks for the address once more";
 }
 
-TEST_F(MountedDrive, HasNoRouteWithoutAnAddress) {
-    MountDiskBaseInfo info;
+TEST_F(MountedDrive, ARouteWithoutAnAddressIsRequestedAgain) {
+    service.mounted();
+    service.fail(500, {"qryRoutePolicy", {}, 1, Requests::Always});
     AccountManager::instance()->setRoutes(Cloud::Account, {{"SHA256", "mount", {}, {}}});
-    EXPECT_EQ(mounted()->createMountDisk({}, info), CloudMountPDSNet::NoRoute);
+    MountDiskBaseInfo info;
+    EXPECT_EQ(mounted()->getMountDisk({}, info), CloudMountPDSNet::NoRoute);
+    service.clearFaults();
+    EXPECT_EQ(mounted()->getMountDisk({}, info), 0);
 }
 
 TEST_F(MountedDrive, RefusedTasksAreNoSuccess) {

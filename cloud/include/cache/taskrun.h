@@ -100,7 +100,7 @@ private:
     template <class Step>
     Ending end(Step& step, qint64 code, int stage);
     template <class Step, class Entry>
-    bool runsOnceMore(Step& step, Entry& e) const;
+    bool prepareNextRun(Step& step, Entry& e) const;
     template <class Step, class Entry>
     bool isExcused(const Step& step, const Entry& e, qint64 code) const;
 

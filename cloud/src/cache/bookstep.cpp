@@ -61,7 +61,7 @@ void TaskBook::Step::DownloadEnd::log() const {
     };
     if (!isFinished)
         return line(level::info, " skip mark download folder finish: scan found zero children but folder has content");
-    if (oldScan == 2)
+    if (oldScan == SCAN_INCOMPLETE)
         line(level::warning, " fallback finish stopped download folder after all children settled");
     else if (root->totalChildCount < root->totalFileCount || root->currentSize < root->fixedTotalSize)
         line(level::info,

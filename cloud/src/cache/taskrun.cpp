@@ -141,7 +141,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
-        if (code == task::Ok ? runsOnceMore(step, e) : isExcused(step, e, code)) {
+        if (code == task::Ok ? prepareNextRun(step, e) : isExcused(step, e, code)) {
             step.letGo(e);
             ending = Ending::Released;
         } else if (code == task::Ok) {
@@ -161,7 +161,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
 
 // Returns whether the task has to run once more after a success, and prepares an upload for that.
 template <class Step, class Entry>
-bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
+bool TaskRun::prepareNextRun(Step& step, Entry& e) const {
     if (m_isGone && step.isFolderGone(e)) {  // the service no longer has this folder, or the file's folder
         if (!e.folder) step.uploadAgain(e);
         return true;

@@ -61,6 +61,6 @@ protected:
 
 private:
     bool hasRoute() const { return !m_httpsUrl.isEmpty() || !m_httpUrl.isEmpty(); }
-    bool takeRoute();
+    void takeRoute();
     qint64 askOfUser(const Request&, const char* member, const QString& userId, Reply&);
 };

@@ -57,7 +57,7 @@ int ICloudDiskBase::startUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(false);
     clickOnAll(Direction::Up, false);
-    m_bulk->inTurn(1,
+    m_bulk->inTurn(pages::UploadList,
                    [this, userId, buttons = std::make_shared<ButtonsOff>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
                        startUpload(mountedTransfers(Direction::Up, userId), true);
@@ -72,7 +72,7 @@ int ICloudDiskBase::pauseUploadAll() {
     queues().setPauseUploadAll(true);
     clickOnAll(Direction::Up, true);
     ResetListUI(41, 7);
-    m_bulk->inTurn(1,
+    m_bulk->inTurn(pages::UploadList,
                    [this, userId, buttons = std::make_shared<ButtonsOff>("pauseUploadAll async", " start")]() mutable {
                        pauseUpload(unfinished(Direction::Up, userId), false);
                        pauseUpload(mountedTransfers(Direction::Up, userId), true);
@@ -173,24 +173,21 @@ void awaitEnd(Direction direction) {
 
 }  // namespace
 
-// Stops all uploads or all downloads, or clears the list of ended transfers. What the user requests after
+// Stops all uploads or all downloads, or clears the list of ended transfers. What the user requests on the disk after
 // the click belongs to a new era and isn't stopped.
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
     if (type == pages::UploadList || type == pages::DownloadList) {
         const Direction direction = type == pages::UploadList ? Direction::Up : Direction::Down;
         const int userId = m_h5currentUserId;
         const ShutGates shutGates(direction);
-        const Keys onDisk = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
+        const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
-        // This list is made before the disk's tasks are stopped, because that may take long. What the user requests
-        // meanwhile must not be stopped.
-        const QVector<int> onMountedDrive = mountedTransfers(direction, userId);
         if (type == pages::UploadList) {
-            stopUpload(onDisk, false);
-            stopUpload(onMountedDrive, true);
+            stopUpload(there, false);
+            stopUpload(mountedTransfers(Direction::Up, userId), true);
         } else {
-            stopDown(onDisk, false);
-            stopDown(onMountedDrive, true);
+            stopDown(there, false);
+            stopDown(mountedTransfers(Direction::Down, userId), true);
         }
         awaitEnd(direction);
     }

@@ -92,11 +92,9 @@ CloudMountPDSNet::CloudMountPDSNet(const QString& account) : PdsDriveNet(account
     takeRoute();
 }
 
-bool CloudMountPDSNet::takeRoute() {
+void CloudMountPDSNet::takeRoute() {
     const QVector<RouterAddr> routes = m_accountData.routes;
-    const RouterAddr* const mount = findRoute(routes, "mount");
-    if (mount) onRoute(*mount);
-    return mount;
+    if (const RouterAddr* const mount = findRoute(routes, "mount")) onRoute(*mount);
 }
 
 void CloudMountPDSNet::InitUrl() {
@@ -104,7 +102,8 @@ void CloudMountPDSNet::InitUrl() {
     QVector<RouterAddr> routes;
     QString asJson;
     refreshAccount();
-    if (!takeRoute() && !account.isEmpty()) {
+    takeRoute();
+    if (!hasRoute() && !account.isEmpty()) {
         getRoutePolicy(account, routes, asJson);
         if (!routes.isEmpty()) AccountManager::instance()->setRoutes(account, routes);
         refreshAccount();

@@ -227,22 +227,22 @@ int ICloudBase::stopAll(int type, const QVector<int>&) {
 }
 
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
-    enum { Pause = 1, Start, Stop, PauseAll, StartAll, StopAll };
-    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // another user's pages are shown
+    // Another user's pages are shown.
+    if (ope >= pages::PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;
     const bool isOfFinished = type == pages::FinishedList;  // commands there change only finished transfers
-    if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
-    if (isOfFinished && ope == Stop) {
+    if (isOfFinished && (ope == pages::Pause || ope == pages::Start)) return refuse("h5OperateTransfer", ids);
+    if (isOfFinished && ope == pages::Stop) {
         const int code = stopFinish(ids);
         h5PushTransferCount();
         return code;
     }
     switch (ope) {
-        case Pause: return pause(ids);
-        case Start: return start(ids);
-        case Stop: return stop(ids);
-        case PauseAll: return pauseAll(type);
-        case StartAll: return startAll(type);
-        case StopAll: return stopAll(type, ids);
+        case pages::Pause: return pause(ids);
+        case pages::Start: return start(ids);
+        case pages::Stop: return stop(ids);
+        case pages::PauseAll: return pauseAll(type);
+        case pages::StartAll: return startAll(type);
+        case pages::StopAll: return stopAll(type, ids);
         default:
             CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << ope << ", ope is error.";
             return -1;

@@ -1,5 +1,7 @@
 #include "bulkcommands.h"
 
+#include "../pages/transferlists.h"
+
 #include <QHash>
 #include <atomic>
 #include <mutex>
@@ -84,7 +86,8 @@ void BulkCommands::request(int type, int operation) {
 
 void BulkCommands::cancel(int type, Waiting what) {
     std::lock_guard<std::mutex> lock(m_state->mutex);
-    if (what == Waiting::All || m_state->waiting.value(type).operation == StartAll) m_state->waiting.remove(type);
+    if (what == Waiting::All || m_state->waiting.value(type).operation == pages::StartAll)
+        m_state->waiting.remove(type);
 }
 
 void BulkCommands::carryOutWaiting(std::chrono::milliseconds limit) {

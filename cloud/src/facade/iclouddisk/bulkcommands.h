@@ -12,8 +12,6 @@
 
 class BulkCommands {
 public:
-    enum Operation { PauseAll = 4, StartAll = 5 };
-
     // Returns the session. Each job holds it while it runs, so that logins and logouts wait.
     using Hold = std::function<std::shared_ptr<const void>()>;
     BulkCommands(std::function<void(int type, int operation)> run, Hold hold);

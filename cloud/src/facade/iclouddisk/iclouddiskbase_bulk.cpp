@@ -177,7 +177,7 @@ void awaitEnd(Direction direction) {
 // the click belongs to a new era and isn't stopped.
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
     if (type == pages::UploadList || type == pages::DownloadList) {
-        const Direction direction = type == pages::UploadList ? Direction::Up : Direction::Down;
+        const Direction direction = pages::directionOfList(type);
         const int userId = m_h5currentUserId;
         const ShutGates shutGates(direction);
         const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));

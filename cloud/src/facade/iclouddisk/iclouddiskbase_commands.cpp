@@ -106,26 +106,20 @@ int ICloudDiskBase::stop(const QVector<QString>& lsids, int type, bool isMount) 
 
 // ---- commands from the host's pages ----
 
-namespace {
-enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
-}
-
-static Direction directionOf(int type) { return type == pages::UploadList ? Direction::Up : Direction::Down; }
-
 template <class Names>
 static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation, const Names& names,
                     const QVector<int>& mountIds) {
-    const bool isForAll = operation >= PauseAll && operation <= StopAll;
+    const bool isForAll = operation >= pages::PauseAll && operation <= pages::StopAll;
     // A click on another user's page doesn't mean the tasks of the user who is logged in.
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;
     // A pause or stop of single tasks cancels a "start all" that hasn't begun yet. It doesn't cancel a "pause all",
     // because the user still wants the other tasks paused.
-    if (operation == Pause || operation == Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
-    if (operation == Start || operation == StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
-    const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {
+    if (operation == pages::Pause || operation == pages::Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
+    if (operation == pages::Start || operation == pages::StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
+    const auto forTheseTasks = [=, &disk, era = cache().book().era(pages::directionOfList(type))] {
         // Does nothing if the era has ended: these ids may belong to other tasks then.
-        if (!(cache().book().era(directionOf(type)) == era)) return;
-        if (operation == Pause) {
+        if (!(cache().book().era(pages::directionOfList(type)) == era)) return;
+        if (operation == pages::Pause) {
             disk.pause(names, type, false);
             disk.pause(mountIds, type, true);
         } else {
@@ -134,15 +128,15 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
         }
     };
     switch (operation) {
-        case Pause:
-        case Start: bulk.overrule(forTheseTasks); break;
-        case Stop:
+        case pages::Pause:
+        case pages::Start: bulk.overrule(forTheseTasks); break;
+        case pages::Stop:
             disk.stop(names, type, false);
             disk.stop(mountIds, type, true);
             break;
-        case PauseAll:
-        case StartAll: bulk.request(type, operation); break;
-        case StopAll: disk.stopAll(type, {}); break;
+        case pages::PauseAll:
+        case pages::StartAll: bulk.request(type, operation); break;
+        case pages::StopAll: disk.stopAll(type, {}); break;
         default: CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << operation << ", ope is error.";
     }
 }

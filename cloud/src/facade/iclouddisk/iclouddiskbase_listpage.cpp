@@ -123,7 +123,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     if (isTop && type != FinishedList) {  // the mounted drive's tasks come after those of the disk
         int mounted = 0;
         for (const FilePtr& task : CloudMountCache::instance()->book().topPage(
-                 userId, type == UploadList ? Direction::Up : Direction::Down, std::max(startIndex - 1 - pageTotal, 0),
+                 userId, pages::directionOfList(type), std::max(startIndex - 1 - pageTotal, 0),
                  std::max(count - ids.size(), 0), mounted))
             ids.append(mountedListId(task->id));
         pageTotal += mounted;
@@ -144,8 +144,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     groupH5transferListResponseNew(1, count, type, ids, records, 0);
     noteSpeed(type == UploadList, totals.speed, totals.remaining, totals.total);
     if (type == UploadList && !isTop) addPage(totals, ids);
-    if (!isTop && mustBeStarted(cache.book(), type == UploadList ? Direction::Up : Direction::Down))
-        totals.canStart |= totals.canPause;
+    if (!isTop && mustBeStarted(cache.book(), pages::directionOfList(type))) totals.canStart |= totals.canPause;
     const QString busy = !totals.canPause       ? QString()
                          : type == UploadList   ? QStringLiteral("上传中")
                          : type == DownloadList ? QStringLiteral("下载中")

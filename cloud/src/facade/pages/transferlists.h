@@ -5,9 +5,15 @@
 #include <QVector>
 #include <algorithm>
 
+#include "cache/taskstatus.h"
+
 namespace pages {
 
 enum ListType { UploadList = 1, DownloadList = 2, FinishedList = 3 };
+inline Direction directionOfList(int type) { return type == UploadList ? Direction::Up : Direction::Down; }
+
+// The commands of the buttons in a list, as pages number them.
+enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 
 // The state of a row, by the numbers that pages know.
 enum PageStatus {

@@ -218,10 +218,11 @@ TEST_P(HostKilled, AFileThatAnotherTerminalPausesIsWaitedFor) {
     start(process, call({"get", "film", "back"}), config);
     const QDeadlineTimer limit(120000);
     while (service.requests("/download/") == 0 && !limit.hasExpired()) QThread::msleep(2);
-    inSpace({"pause", "film"}, 0, "paused");
+    const QString download = "film (1)";  // its name here, because the user has another film in the folder
+    inSpace({"pause", download}, 0, "paused");
     EXPECT_FALSE(process.waitForFinished(2000));
     service.clearFaults();
-    inSpace({"start", "film"});
+    inSpace({"start", download});
     const Outcome outcome = finish(process);
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.output.contains("downloaded film")) << outcome.output.toStdString();

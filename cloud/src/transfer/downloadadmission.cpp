@@ -188,8 +188,9 @@ void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision)
             GetPathDiskBusyPercent(path.toStdString(), &decision.diskNumber, &decision.diskQueueDepth);
 }
 
-// A large file may always start if no other large file is being downloaded, and a small one if no other small one is.
-// Otherwise small files could wait for large ones, or the reverse. Files above limits::LargestFreeFile are large.
+// Here, "large" files are those above limits::LargestFreeFile. A large file may always start if no other large file is
+// being downloaded, and a small one if no other small one is. Otherwise small files could wait for large ones, or the
+// reverse.
 DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned activeLimited, unsigned activeTotal) {
     DownloadHddAdmission result;
     const qint64 start = nowMs();
@@ -225,8 +226,8 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
 
     result.baseLimit = adaptive.limit < base;
     result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
-    // If the disk isn't overloaded and takes as many downloads as the user allows, this one may start: the queue
-    // already keeps to the user's limit.
+    // If the disk isn't overloaded and takes as many downloads as the general limit allows, this one may start: the
+    // queue already keeps to that limit.
     if (!result.throttleAll && !result.baseLimit) return result;
     result.limit = adaptive.limit;
     result.active = result.throttleAll ? activeTotal : activeLimited;

@@ -50,7 +50,7 @@ const char* const textOfGoneTarget =
     QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud.");
 const char* const textOfLogin = QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
 
-// A code that isn't in this table makes nothing impossible: the library may try again.
+// After a code that isn't in this table, the library may try again.
 const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The folders are nested too deeply."),
      Below,

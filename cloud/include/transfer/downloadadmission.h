@@ -1,54 +1,56 @@
 #pragma once
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// Of the files that are large enough for slices (limits::SmallestSlicedDownload), only one may be downloaded at first.
-// If the disk keeps up, a second and a third one may join it; if it is overloaded, only one may run. Files below that
-// size can usually begin until four or five downloads run. The downloads to all hard disks are counted together. The
+// A file of at least limits::SmallestSlicedDownload may begin if no other file above limits::LargestFreeFile is being
+// downloaded. When the disk has kept up for some seconds, one other such file may be running, and later two. Smaller
+// files can usually begin until four or five downloads run. The downloads to all hard disks are counted together. The
 // general limit (DownloadQueues::globalLimit()) may be lower.
 //
-// Downloads to solid-state disks never wait here. Network disks and unknown disks are treated as hard disks.
+// Downloads to solid-state disks never wait here and aren't counted, nor are those of the mounted drive and the classic
+// tree. Network disks and unknown disks are treated as hard disks.
 #include <QSharedPointer>
 #include <functional>
 #include <memory>
 
 #include "base/records/cloudfile.h"
 
-// Why adaptiveDownloadHddActiveLimit() allows one, two or three downloads.
+// Why adaptiveDownloadHddActiveLimit() allows one, two or three downloads. The general limit may lower these numbers.
 enum class DownloadHddLimitReason : int {
     Probe = 0,             // one: nobody knows yet whether the disk keeps up
     Second = 1,            // two: the disk has kept up for two seconds
     Third = 2,             // three: the disk has kept up for five seconds
-    DiskHigh = 3,          // one: the disk has been busy for too long
+    DiskHigh = 3,          // one: the disk was busy for too long, and hasn't calmed down yet
     WriterCritical = 4,    // one: writes to hard disks take very long
     FallbackPressure = 5,  // one: writes are slow, and the disk's load is unknown
 };
 
 struct DownloadHddActiveLimit {
     unsigned limit = 1;
-    bool expanded = false;            // the limit is above 1
-    bool diskSampleValid = false;     // the disk's load is known
-    bool diskHighProtection = false;  // the reason is DiskHigh
-    bool writerCritical = false;      // the reason is WriterCritical
-    bool fallbackPressure = false;    // the reason is FallbackPressure
-    qint64 rampElapsedMs = 0;         // for how long the disk has kept up
-    qint64 diskBusyHighMs = 0;        // for how long the disk has been busy
+    bool expanded = false;         // the limit is above 1
+    bool diskSampleValid = false;  // the disk's load is known
+    // The next three only repeat what `reason` says.
+    bool diskHighProtection = false;
+    bool writerCritical = false;
+    bool fallbackPressure = false;
+    qint64 rampElapsedMs = 0;   // for how long the disk has kept up
+    qint64 diskBusyHighMs = 0;  // for how long the disk has had almost no pause
     DownloadHddLimitReason reason = DownloadHddLimitReason::Probe;
 };
 
 // The recent history of one physical disk. Times are in milliseconds since 1970; 0: none.
 struct DownloadHddDiskState {
-    qint64 rampStartMs = 0;             // since when the disk has kept up
-    qint64 lastEvaluationMs = 0;        // when the limit was last worked out
-    qint64 lastSampleMs = 0;            // when the load was last known
-    qint64 busyHighSinceMs = 0;         // since when the disk has been busy
-    qint64 protectionStartMs = 0;       // since when protectionActive has been true
+    qint64 rampStartMs = 0;       // when the disk last began to keep up
+    qint64 lastEvaluationMs = 0;  // when the limit was last worked out
+    qint64 lastSampleMs = 0;      // when the load was last used; 0 again if it becomes unknown
+    qint64 busyHighSinceMs = 0;   // since when the disk has had almost no pause
+    qint64 protectionStartMs = 0;
     bool protectionActive = false;      // the disk was busy for too long, and hasn't calmed down yet
     bool writerCriticalActive = false;  // the last reason was WriterCritical
     bool hadDiskSample = false;         // the load was known at least once
     bool lastHadDiskSample = false;     // the load was known at lastEvaluationMs
 };
 
-// Whether a download may start. Most members are for the log. If the disk is solid-state, none is set.
+// Whether a download may start. Most members are for the log. For a solid-state disk, all keep these values.
 struct DownloadHddAdmission {
     bool defer = false;             // the download has to wait
     bool throttleAll = false;       // the disk is overloaded, so `active` counts files of all sizes
@@ -80,7 +82,7 @@ struct DownloadHddAdmission {
 // activeLimited: how many of them are larger than limits::LargestFreeFile
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
                                                   unsigned activeTotal);
-// Returns how many downloads the disk may get now. diskBusyPercent is -1 if the load is unknown.
+// Returns how many large downloads may run now, judged by this disk. diskBusyPercent is -1 if its load is unknown.
 // evaluationStart: when the caller began to measure, in milliseconds since 1970
 // baseLimit: the general limit, which the result never exceeds
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,

@@ -1,7 +1,7 @@
 #pragma once
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// A file of at least limits::SmallestSlicedDownload may begin if no other file above limits::LargestFreeFile is being
+// A file of at least limits::SmallestSlicedDownload may begin if no other file above limits::LargestSmallFile is being
 // downloaded. When the disk has kept up for some seconds, one other such file may be running, and later two. Smaller
 // files can usually begin until four or five downloads run. The downloads to all hard disks are counted together. The
 // general limit (DownloadQueues::globalLimit()) may be lower.
@@ -79,7 +79,7 @@ struct DownloadHddAdmission {
 
 // Decides whether the download may start now, without waiting. If it may not, the result's `defer` is true.
 // activeTotal: how many downloads to hard disks are running
-// activeLimited: how many of them are larger than limits::LargestFreeFile
+// activeLimited: how many of them are larger than limits::LargestSmallFile
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
                                                   unsigned activeTotal);
 // Returns how many large downloads may run now, judged by this disk. diskBusyPercent is -1 if its load is unknown.

@@ -14,8 +14,8 @@ constexpr int mostUploads(int vipLevel) { return vipLevel == HighestVipLevel ? 2
 // many files by one request.
 constexpr qint64 SmallestSlicedUpload = 5 << 20;
 constexpr qint64 SmallestSlicedDownload = 34 << 20;
-// Files above this size count as large. The number of large files that are transferred at a time has its own limit.
-constexpr qint64 LargestFreeFile = 5 << 20;
+// How many larger files are transferred at a time has a limit of its own (base/async/turns.h).
+constexpr qint64 LargestSmallFile = 5 << 20;
 
 constexpr int MostFolderLevels = 17;  // how deep folders can be nested at the service
 constexpr int LongestName = 255;      // of a file or folder at the service, in characters

@@ -15,7 +15,7 @@ using namespace result;
 
 // What an error makes impossible. Each value includes the ones above it.
 enum Ends {
-    Nothing,  // the next try may succeed
+    Nothing,  // the next try may succeed, for example if another program had locked the file
     Tries,    // another try fails, too, until something changes, such as the file or its name
     Upload,   // a file with this error isn't uploaded until it is started again
     Task,     // a folder with this error isn't created until it is started again
@@ -50,6 +50,7 @@ const char* const textOfGoneTarget =
     QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud.");
 const char* const textOfLogin = QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
 
+// After a code that isn't in this table, the library may try again.
 const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The folders are nested too deeply."),
      Below,

@@ -11,7 +11,7 @@ enum ErrOpType { ErrOpNone = 0, ErrOpUpload = 1, ErrOpDownload = 2 };
 
 class CLOUD_API ErrorCodeManagement {
 public:
-    // True if another try can't help until something changes, such as the file, its folder or the account.
+    // True if another try fails, too, until something changes, such as the file, its folder or the account.
     static bool isNoRetryErrorCode(qint64 code);
     // True if the service no longer accepts the login token.
     static bool isInvalidLoginCode(qint64 code);
@@ -21,13 +21,14 @@ namespace result {
 
 // True if the service doesn't know the folder, file or upload that the request named.
 bool isUnknown(qint64 code);
-// True if the same request would fail again. Unlike isNoRetryErrorCode(), this includes all codes of isUnknown(): the
-// task may still go on, for example by creating the folder that the service doesn't know.
+// True if the same request would fail again. These are the codes of isNoRetryErrorCode() and those of isUnknown().
+// After a code of isUnknown(), another request may still help, such as one that creates the missing folder.
 bool isLasting(qint64 code);
 // True if the service no longer knows an upload. Only for codes that answer a request about that upload.
 bool isForgottenUpload(qint64 code);
-// True if the service has refused the request for another reason than the login. Exceptions: codes of the classic API
-// below 1000000 give false, and some codes of this library give true, such as LocalPathTooLong.
+// True if the service has refused the request for another reason than the login. This is judged by the number: nearly
+// all codes from 1000000 on count. So smaller codes of the service give false, and some codes of this library give true,
+// such as LocalPathTooLong.
 bool isOfService(qint64 code);
 
 // True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next

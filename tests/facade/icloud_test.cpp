@@ -1506,9 +1506,9 @@ TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     QStringList there;
     for (int i = 0; i <= large; ++i) {
         const QString name = QString("f%1").arg(i);
-        here << put("up/" + name, i < large ? QByteArray(limits::LargestFreeFile + 1, char('0' + i)) : "text");
+        here << put("up/" + name, i < large ? QByteArray(limits::LargestSmallFile + 1, char('0' + i)) : "text");
         there << "there/" + name;
-        i < large ? service.put(there[i], limits::LargestFreeFile + 1) : service.put(there[i], "text");
+        i < large ? service.put(there[i], limits::LargestSmallFile + 1) : service.put(there[i], "text");
     }
     service.slow(50'000);
     ASSERT_EQ(upload(here), 0);

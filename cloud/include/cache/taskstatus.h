@@ -62,6 +62,7 @@ CLOUD_API int status(State state, Direction direction);  // for a download, Sent
 
 inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
 inline bool isOver(int status) { return isOver(state(status)); }
+// Also true for a task that has failed or is still pausing.
 inline bool isPaused(int status) { return state(status) == State::Held || state(status) == State::Pausing; }
 
 // Returns whether a file with this stage has been transferred. Its task isn't always finished:

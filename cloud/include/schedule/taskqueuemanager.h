@@ -148,7 +148,7 @@ public:
     int runningDownloads() const { return m_downloads.atWork().all(); }
     int totalActiveDownloads() const { return runningDownloads() + waitingDownloads(); }
     int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, MostLargeDownloads); }
-    static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // larger than limits::LargestFreeFile
+    static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // larger than limits::LargestSmallFile
     int downloadPoolLimitedRunning(bool fast) const { return fast ? 0 : limitedRunningDownloads(); }
     int downloadPoolLimitedWaiting(bool fast) const { return fast ? 0 : limitedWaitingDownloads(); }
     int limitedRunningDownloads() const { return downloadPoolRunning(false); }

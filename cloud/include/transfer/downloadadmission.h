@@ -1,82 +1,90 @@
 #pragma once
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// At first, one file of at least limits::SmallestSlicedDownload may be downloaded. If the disk keeps up, a second and a
-// third one may join it; if it is overloaded, only one may run. Smaller files can usually begin until four or five
-// downloads run. The downloads to all hard disks are counted together. The user's own limit (transfer/downloadqueues.h)
-// may be lower.
+// A file of at least limits::SmallestSlicedDownload may begin if no other file above limits::LargestSmallFile is being
+// downloaded. When the disk has kept up for some seconds, one other such file may be running, and later two. Smaller
+// files can usually begin until four or five downloads run. The downloads to all hard disks are counted together. The
+// general limit (DownloadQueues::globalLimit()) may be lower.
 //
-// Downloads to solid-state disks never wait here. Network disks and unknown disks are treated as hard disks.
+// Downloads to solid-state disks never wait here and aren't counted, nor are those of the mounted drive and the classic
+// tree. Network disks and unknown disks are treated as hard disks.
 #include <QSharedPointer>
 #include <functional>
 #include <memory>
 
 #include "base/records/cloudfile.h"
 
+// Why adaptiveDownloadHddActiveLimit() allows one, two or three downloads. The general limit may lower these numbers.
 enum class DownloadHddLimitReason : int {
-    Probe = 0,
-    Second = 1,
-    Third = 2,
-    DiskHigh = 3,
-    WriterCritical = 4,
-    FallbackPressure = 5,
+    Probe = 0,             // one: nobody knows yet whether the disk keeps up
+    Second = 1,            // two: the disk has kept up for two seconds
+    Third = 2,             // three: the disk has kept up for five seconds
+    DiskHigh = 3,          // one: the disk was busy for too long, and hasn't calmed down yet
+    WriterCritical = 4,    // one: writes to hard disks take very long
+    FallbackPressure = 5,  // one: writes are slow, and the disk's load is unknown
 };
 
 struct DownloadHddActiveLimit {
     unsigned limit = 1;
-    bool expanded = false;
-    bool diskSampleValid = false;
+    bool expanded = false;         // the limit is above 1
+    bool diskSampleValid = false;  // the disk's load is known
+    // The next three only repeat what `reason` says.
     bool diskHighProtection = false;
     bool writerCritical = false;
     bool fallbackPressure = false;
-    qint64 rampElapsedMs = 0;
-    qint64 diskBusyHighMs = 0;
+    qint64 rampElapsedMs = 0;   // for how long the disk has kept up
+    qint64 diskBusyHighMs = 0;  // for how long the disk has had almost no pause
     DownloadHddLimitReason reason = DownloadHddLimitReason::Probe;
 };
 
-// The recent history of one physical disk.
+// The recent history of one physical disk. Times are in milliseconds since 1970; 0: none.
 struct DownloadHddDiskState {
-    qint64 rampStartMs = 0;
-    qint64 lastEvaluationMs = 0;
-    qint64 lastSampleMs = 0;
-    qint64 busyHighSinceMs = 0;
+    qint64 rampStartMs = 0;       // when the disk last began to keep up
+    qint64 lastEvaluationMs = 0;  // when the limit was last worked out
+    qint64 lastSampleMs = 0;      // when the load was last used; 0 again if it becomes unknown
+    qint64 busyHighSinceMs = 0;   // since when the disk has had almost no pause
     qint64 protectionStartMs = 0;
-    bool protectionActive = false;
-    bool writerCriticalActive = false;
-    bool hadDiskSample = false;
-    bool lastHadDiskSample = false;
+    bool protectionActive = false;      // the disk was busy for too long, and hasn't calmed down yet
+    bool writerCriticalActive = false;  // the last reason was WriterCritical
+    bool hadDiskSample = false;         // the load was known at least once
+    bool lastHadDiskSample = false;     // the load was known at lastEvaluationMs
 };
 
+// Whether a download may start. Most members are for the log. For a solid-state disk, all keep these values.
 struct DownloadHddAdmission {
-    bool defer = false;
-    bool throttleAll = false;
-    bool targetHdd = false;
-    bool baseLimit = false;
-    bool adaptiveExpanded = false;
-    bool smallPolicy = false;
+    bool defer = false;             // the download has to wait
+    bool throttleAll = false;       // the disk is overloaded, so `active` counts files of all sizes
+    bool targetHdd = false;         // the disk isn't known to be solid-state
+    bool baseLimit = false;         // `limit` is below the general limit
+    bool adaptiveExpanded = false;  // see DownloadHddActiveLimit::expanded
+    bool smallPolicy = false;       // the file is smaller than limits::SmallestSlicedDownload
+    // True for larger files: adaptiveDownloadHddActiveLimit() was asked. The next four members come from its result.
     bool diskControlEvaluated = false;
     bool diskControlValid = false;
     bool diskSustainedHigh = false;
     bool writerCritical = false;
     bool fallbackPressure = false;
-    unsigned active = 0;
-    unsigned limit = 0;
-    int pressure = 0;
-    int backlog = 0;
-    int diskBusyPercent = -1;
+    unsigned active = 0;       // how many running downloads count for `limit`
+    unsigned limit = 0;        // 0: only the general limit applies
+    int pressure = 0;          // how slow the disk writer's writes are, 0 to 100 (SingleThreadFileTaskProcessor)
+    int backlog = 0;           // how full the disk writer's queue is, 0 to 100
+    int diskBusyPercent = -1;  // -1: unknown, also for the next two
     int diskNumber = -1;
-    int diskQueueDepth = -1;
-    qint64 activeWriteMs = 0;
-    qint64 rampElapsedMs = 0;
+    int diskQueueDepth = -1;   // how many requests the disk is working on
+    qint64 activeWriteMs = 0;  // for how long the disk writer's current write has been running
+    qint64 rampElapsedMs = 0;  // this and the next two come from DownloadHddActiveLimit
     qint64 diskBusyHighMs = 0;
     DownloadHddLimitReason limitReason = DownloadHddLimitReason::Probe;
 };
 
 // Decides whether the download may start now, without waiting. If it may not, the result's `defer` is true.
 // activeTotal: how many downloads to hard disks are running
-// activeLimited: how many of them are larger than limits::LargestFreeFile
+// activeLimited: how many of them are larger than limits::LargestSmallFile
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
                                                   unsigned activeTotal);
+// Returns how many large downloads may run now, judged by this disk. diskBusyPercent is -1 if its load is unknown.
+// evaluationStart: when the caller began to measure, in milliseconds since 1970
+// baseLimit: the general limit, which the result never exceeds
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);
 // Like adaptiveDownloadHddActiveLimit(), but the caller provides the disk's history and the time.

@@ -27,7 +27,8 @@ public:
     void setScan(Entry& e, int scan);
     bool allowRescan(Entry& folder);
     void setPausedFolder(Entry& e, bool isHeld);
-    // If a folder above is paused, e becomes paused instead. On the mounted drive, only a file that was over does.
+    // Lets e wait again. If a folder above it is paused, e becomes paused instead. On the mounted drive, this happens
+    // only to files that were finished or stopped: the user may have started the others individually.
     void backToWaiting(Entry& e);
 
     bool add(const CloudFileBasePtr& task, Era era);

@@ -57,7 +57,7 @@ Turns::Kind kindOf(int id) {
         if (!known->contains(folder)) known->insert(folder, id);
         number = known->value(folder);
     }
-    return {task->size > limits::LargestFreeFile, number, false, file && file->openMode != 0};
+    return {task->size > limits::LargestSmallFile, number, false, file && file->openMode != 0};
 }
 
 void emptyQueues() {

@@ -21,7 +21,7 @@ Turns::Kind kindOf(const QString& id) {
     const auto file = drive.getCloudFileById(id.toInt());
     if (!file) return {};
     const CloudFileBasePtr folder = drive.book().rootAbove(file->getlsid());
-    return {file->size > limits::LargestFreeFile, folder ? int(folder->id) : Turns::NoFolder, false,
+    return {file->size > limits::LargestSmallFile, folder ? int(folder->id) : Turns::NoFolder, false,
             file->openMode != 0};
 }
 

@@ -25,7 +25,7 @@ static void recordAll(const Files& tasks, const char* stage) {
 static bool isAskedForWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) &&
-           file->size <= limits::LargestFreeFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
+           file->size <= limits::LargestSmallFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
 // Begins a waiting download. But if one request can get the download addresses of this file and of small files behind

@@ -17,7 +17,7 @@ int speedOf(Direction direction) {
 }  // namespace
 
 bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>& task) {
-    return task && task->size > limits::LargestFreeFile;
+    return task && task->size > limits::LargestSmallFile;
 }
 
 int TaskQueueManager::totalUploadSpeed() const { return speedOf(Direction::Up); }

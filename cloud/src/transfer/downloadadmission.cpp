@@ -24,7 +24,7 @@ constexpr qint64 LongestProtectionMs = 30000;
 constexpr std::chrono::milliseconds LongestWait{500};  // the disk is checked again after this time at the latest
 
 qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
-bool isLimited(const FilePtr& task) { return task && task->size > limits::LargestFreeFile; }
+bool isLimited(const FilePtr& task) { return task && task->size > limits::LargestSmallFile; }
 unsigned baseLimit() { return qMax(1u, DownloadQueues::current().globalLimit()); }
 
 void restartRamp(DownloadHddDiskState& state, qint64 now) {
@@ -188,8 +188,9 @@ void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision)
             GetPathDiskBusyPercent(path.toStdString(), &decision.diskNumber, &decision.diskQueueDepth);
 }
 
-// A large file may always start if no other large file is being downloaded, and a small one if no other small one is.
-// Otherwise small files could wait for large ones, or the reverse. Files above limits::LargestFreeFile are large.
+// Here, "large" files are those above limits::LargestSmallFile. A large file may always start if no other large file is
+// being downloaded, and a small one if no other small one is. Otherwise small files could wait for large ones, or the
+// reverse.
 DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned activeLimited, unsigned activeTotal) {
     DownloadHddAdmission result;
     const qint64 start = nowMs();
@@ -225,8 +226,8 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
 
     result.baseLimit = adaptive.limit < base;
     result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
-    // If the disk isn't overloaded and takes as many downloads as the user allows, this one may start: the queue
-    // already keeps to the user's limit.
+    // If the disk isn't overloaded and takes as many downloads as the general limit allows, this one may start: the
+    // queue already keeps to that limit.
     if (!result.throttleAll && !result.baseLimit) return result;
     result.limit = adaptive.limit;
     result.active = result.throttleAll ? activeTotal : activeLimited;
@@ -236,7 +237,7 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
 
 namespace {
 
-// Counts the running downloads to hard disks. `limited` counts those above limits::LargestFreeFile.
+// Counts the running downloads to hard disks. `limited` counts those above limits::LargestSmallFile.
 struct Active {
     unsigned limited = 0, total = 0;
     bool operator==(const Active& other) const { return limited == other.limited && total == other.total; }

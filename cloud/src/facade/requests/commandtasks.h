@@ -26,6 +26,8 @@ QVector<int> rowsOf(const Tasks& tasks);    // the row ids of the tasks that hav
 Tasks withAllBelow(const Tasks& named);
 Tasks withAllBelow(const Tasks& named, const TaskBook& book);  // for other drives than the disk
 
+// The next three functions are defined in facade/iclouddisk/iclouddiskbase_startpause.cpp.
+
 // Starts tasks after a login. What the user has paused stays paused.
 void goOn(const Tasks& tasks);
 // Opens the safe box if a request brings a new session id for it.

@@ -12,8 +12,8 @@
 
 class FolderContents {
 public:
-    // `place` is the node of the target folder. It has no sid while the folder is created again, because somebody has
-    // deleted it at the service. awaitPlace() waits for that.
+    // `place` is the node of the target folder. If this folder was deleted at the service, another thread may be
+    // creating it again. Then the node has no sid, and awaitPlace() waits until this has succeeded or failed.
     FolderContents(const QString& path, int place, std::function<void()> awaitPlace)
         : m_path(path), m_place(place), m_awaitPlace(std::move(awaitPlace)) {}
 

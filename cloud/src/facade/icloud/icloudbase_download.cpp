@@ -385,8 +385,8 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
-        // Pass the account's id, not the file's: a file of the safe box leaves the tree when its download has finished,
-        // so its account can't be found there.
+        // Pass the account's id, not the download's: a finished download from the safe box is no longer in the tree, so
+        // its account can't be found there.
         if (endings[i] == Ending::Finished && !isOfOtherAccount(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }

@@ -201,7 +201,7 @@ protected:
     void currentIDBuryingPointe(int dirId);  // does nothing; called when the user opens another folder
     void refreshAccountDir(QSharedPointer<CloudFolder> account);
     void refreshDir(QSharedPointer<CloudFolder> folder);
-    void fileAccountIdReplace(int& id);  // replaces an account's id by that of its folder "all directories"
+    void fileAccountIdReplace(int& id);  // replaces an account's id by that of the root of its personal disk
     int refreshStartNotify(int id);
     void refreshStopNotify(int id, int error);
 

@@ -12,8 +12,8 @@
 
 class FolderContents {
 public:
-    // `place` is the node of the target folder. It has no sid while the folder is created again, because somebody has
-    // deleted it at the service. awaitPlace() waits for that.
+    // `place` is the node of the target folder. If this folder was deleted at the service and is being created again,
+    // the node has no sid. Then awaitPlace() waits for the thread that creates the folder, or creates it itself.
     FolderContents(const QString& path, int place, std::function<void()> awaitPlace)
         : m_path(path), m_place(place), m_awaitPlace(std::move(awaitPlace)) {}
 

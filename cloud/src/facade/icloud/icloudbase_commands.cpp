@@ -85,8 +85,8 @@ int ICloudBase::stop(const QVector<int>& ids) {
 
 // ---- the tasks of one direction ----
 
-// Also gives the command to tasks that are already in the wanted state. Otherwise an earlier command that is still
-// working on a long list could change them afterwards.
+// Also gives the command to tasks that are already in the wanted state. Example: a "pause all" comes while a "start
+// all" is still working on a long list. If the pause left out paused tasks, the start would still reach some of them.
 static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction) {
     const Tasks tasks = among(ids, direction, [](State state) { return !task::isOver(state); });
     (book().*command)(lsidsOf(tasks));
@@ -227,7 +227,7 @@ int ICloudBase::stopAll(int type, const QVector<int>&) {
 }
 
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
-    // Another user's pages are shown.
+    // The "all" commands change the lists of the user whose pages are shown, but this request is for another user.
     if (ope >= pages::PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;
     const bool isOfFinished = type == pages::FinishedList;  // commands there change only finished transfers
     if (isOfFinished && (ope == pages::Pause || ope == pages::Start)) return refuse("h5OperateTransfer", ids);

@@ -86,8 +86,9 @@ static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, d
     return {node->id, dir, name, dir};
 }
 
-// Returns for each id `dir`, or another path of the same local folder (through a symbolic link) if an earlier request
-// already downloads the same file or folder to that path.
+// Returns the local folder for each of these downloads, usually `dir`. If an earlier request already downloads the same
+// file or folder there by another path, for example through a symbolic link, returns that path. Otherwise the same file
+// would be downloaded twice.
 static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
     QVector<QString> asked, onTheirWay;
     bool isAnyFolder = false;
@@ -384,7 +385,8 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // a later success doesn't open the file: the user no longer waits for it
-        // Use accountId, not the file's own id: a finished file of the safe box is no longer in the tree.
+        // Pass the account's id, not the download's: a finished download from the safe box is no longer in the tree, so
+        // its account can't be found there.
         if (endings[i] == Ending::Finished && !isOfOtherAccount(file->accountId))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }

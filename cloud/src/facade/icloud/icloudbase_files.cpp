@@ -97,8 +97,9 @@ int ICloudBase::openFileById(int id, bool flag) {
     return code;
 }
 
-// Returns all finished transfers at the local paths to which this file was downloaded. They may be missing among the
-// 500 finished transfers that openLocalExistFile() looks at.
+// Returns all finished transfers at the local paths to which this file was downloaded, also those of other files: a
+// later download may have replaced this file there. openLocalExistFile() itself looks only at the last 500 finished
+// transfers.
 static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))

@@ -109,7 +109,7 @@ bool ICloudBase::fileExists(const QString& name, int parentId) {
 
 // ---- refreshing folders ----
 
-// The service can't list an account. Its folder "all directories" is listed instead.
+// The service can't list an account. The root of its personal disk is listed instead.
 void ICloudBase::refreshAccountDir(QSharedPointer<CloudFolder> account) {
     if (!account || account->type != AccountNode) {
         CLOUD_LOG(level::critical) << " refreshAccountDir is called but parameter to input has error.";
@@ -129,8 +129,9 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
-        // The user may have opened a folder that had to wait until the account was listed. An unlisted folder shows the
-        // account's status. So begin to list it before that status becomes Refreshed, or the folder would seem listed.
+        // The user may have opened a folder that had to wait until the account was listed. Begin to list this folder
+        // before the account becomes Refreshed. Otherwise the folder would seem listed, too, because getDirStatus()
+        // returns the account's status for unlisted folders.
         const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
         const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
         if (hasWaited && takeRefresh(*shown)) listInBackground(shown);

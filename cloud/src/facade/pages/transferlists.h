@@ -46,8 +46,8 @@ void runningFirst(QVector<int>& ids, int most, IsRunning isRunning) {
 }
 
 enum class Row { Made, None, Unknown };
-// Calls makeRow() for one id after the other, until `count` rows are made (one if it is 0). The first id is at position
-// `start`, counted from 1. Removes the ids for which makeRow() returns Unknown, and returns their number.
+// Calls makeRow() for one id after the other, until `count` rows are made, or one row if `count` is 0. The first id is
+// at position `start`, counted from 1. Removes the ids for which makeRow() returns Unknown, and returns their number.
 template <class Id, class MakeRow>
 int makeRows(QVector<Id>& ids, int start, int count, MakeRow makeRow) {
     QSet<Id> unknown;

@@ -381,9 +381,9 @@ private:
                         const std::function<void()>& queueTask);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
     // Scan a folder on the mounted drive. If an earlier scan couldn't reach the service, pass its error as outOfReach:
-    // then this scan fails at once, too, instead of waiting for another time-out. If a scan is broken off,
-    // scanMounted() returns ScanBrokenOff. scanForRequest() then returns StopRequested if the folder was stopped, or Ok
-    // if it is scanned again later.
+    // then this scan fails with the same error at once, instead of waiting for another time-out. If a scan is broken
+    // off, scanMounted() returns ScanBrokenOff. scanForRequest() then returns StopRequested if the folder was stopped,
+    // or Ok if it is scanned again later.
     qint64 scanForRequest(const TaskScanPtr& scan, qint64 outOfReach = 0);
     qint64 scanMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
     // Prepares an unfinished folder task for another scan, because the folder was requested again. Returns false if the

@@ -357,9 +357,9 @@ protected:
     QString m_defaultDownloadDir;
 
 private:
-    // If the user opens a file and an earlier download has left a copy, tells the host to open that copy, unless it is
-    // outdated and the user hasn't edited it. Returns false if the file still has to be downloaded, for example because
-    // the cloud has a newer version.
+    // If the user opens a file and an earlier download has left a copy, tells the host to open that copy. But an
+    // outdated copy is opened only if the user has edited it. Returns false if the file still has to be downloaded, for
+    // example because the cloud has a newer version.
     bool openLocalExistFile(CloudFile& task, const QString& dir);
     // Loads the account's tasks, unless they are loaded already. Returns null if the account is empty, or if a newer
     // login or logout has begun.
@@ -380,9 +380,10 @@ private:
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
                         const std::function<void()>& queueTask);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
-    // Scan a folder on the mounted drive. If outOfReach isn't 0, the service hasn't answered an earlier scan, and this
-    // one fails with the same code at once. If a scan is broken off, scanMounted() returns ScanBrokenOff.
-    // scanForRequest() then returns StopRequested if the folder was stopped, or Ok if it is scanned again later.
+    // Scan a folder on the mounted drive. If an earlier scan couldn't reach the service, pass its error as outOfReach:
+    // then this scan fails with the same error at once, instead of waiting for another time-out. If a scan is broken
+    // off, scanMounted() returns ScanBrokenOff. scanForRequest() then returns StopRequested if the folder was stopped,
+    // or Ok if it is scanned again later.
     qint64 scanForRequest(const TaskScanPtr& scan, qint64 outOfReach = 0);
     qint64 scanMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
     // Prepares an unfinished folder task for another scan, because the folder was requested again. Returns false if the

@@ -157,8 +157,8 @@ private:
     const bool m_isUpload;
 };
 
-// Waits up to ten seconds until the transfers and scans of this direction have ended, except those for which
-// awaitRuns() doesn't wait. Gives up earlier if the process is ending.
+// Waits up to ten seconds until the transfers and scans of this direction have ended, except on threads that may be
+// waiting for this one, for example in a hook (see awaitRuns()). Gives up earlier if the process is ending.
 void awaitEnd(Direction direction) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds Turn(200), TimeBetweenTests(10);

@@ -23,7 +23,8 @@ static CloudFileBasePtr find(const QString& key, bool isMount) {
     return isNumber ? CloudMountCache::instance()->at(id) : CloudFileBasePtr();
 }
 
-// Returns false if the command is refused: no named task has one of these states, and the last one doesn't exist.
+// Returns whether any of the named tasks has one of these states, or the last name at least belongs to a task. If not,
+// the command is refused.
 template <class Names>
 static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
     CloudFileBasePtr last;

@@ -185,7 +185,9 @@ static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
 // Removes the named tasks from the list of ended transfers. Returns what can be deleted now: those of them that aren't
 // needed any more, and all ended tasks at the top that this list didn't show before.
 static Tasks toBeCleared(const Tasks& named, By by) {
-    Tasks kept, cleared = unlistedTasks();  // first, as the folders that the next line hides have to be checked below
+    // Call unlistedTasks() before the named folders are hidden. Otherwise it would also return the stopped ones, and
+    // they would be deleted without the checks below.
+    Tasks kept, cleared = unlistedTasks();
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     const QSet<CloudFileBasePtr> unlisted(cleared.begin(), cleared.end());
     const Tasks settled =

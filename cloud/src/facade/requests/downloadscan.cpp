@@ -189,8 +189,9 @@ private:
         return request;
     }
 
-    // Call this only on the scan's own thread: the request may call a hook, in which the host may log out. A logout
-    // waits for the scans of other threads, so it would wait for this scan, and the scan for the hook.
+    // Call this only on the thread that has begun the scan. The request may call a hook, and if the host logs out in
+    // it, the logout waits for the scans of all other threads. On another thread, the logout would wait for this scan,
+    // and this scan for the hook.
     qint64 nextPage(const QSharedPointer<CloudFolder>& folder, CloudContentReqBase& request, Files& page) {
         if (isStopped()) return task::ScanBrokenOff;
         Files all;

@@ -38,7 +38,8 @@ CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 CloudFileBasePtr folderOnItsWay(const TaskBook& book, CloudFolder& asked, const QString& dir);
 
 // For a file that has a task and was listed again: if it has changed at the service, the task downloads it once more.
-// Returns false if isStopped() has ended the reading of the local copy. Then the file has to be listed again.
+// This may read the whole local copy, to see whether somebody has edited it. Returns false if isStopped() has ended the
+// reading. Then the file has to be listed again.
 bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed,
            const std::function<bool()>& isStopped = {});
 
@@ -46,7 +47,7 @@ bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase&
 // files are downloaded: after a crash, nobody would know to which task a partial file belongs.
 QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr>& admitted);
 
-// The local names that the files and folders of one request get. Only the same file may get the same name twice.
+// The local names that one request gives to files and folders. Each name belongs to only one file or folder.
 struct Owners {
     QHash<QString, QString> contents{};  // local name -> the file or folder that gets it
     NamesInFolders names{};              // names in local folders, so that each folder is read only once

@@ -20,8 +20,8 @@ struct ScanRules {  // what differs between the drives
     PdsDisk& disk;  // lists the folders of downloads by the PDS API
     Links links;    // whether uploads follow links
     // What happens if a folder below the scanned one can't be listed (a download skips one that was just deleted):
-    // - True: the host is told, and the scan goes on. But a download's scan ends if all others would fail, too.
-    // - False: the host isn't told, and a download's scan ends.
+    // - True: the host is told, and the scan goes on. But a download's scan ends if the other folders would fail, too.
+    // - False: the host isn't told. A download's scan ends, but an upload's scan goes on.
     bool failsApart = false;
     // Gets the new tasks. It is called on several threads, and uploads may have no row yet.
     std::function<void(const TaskBook::Tasks&)> found = {};

@@ -57,8 +57,8 @@ Code whyUnlisted(const QString& folder);  // why it couldn't be listed completel
 // folder again.
 bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
-// Calls look(), which lists the folder, until it returns true and the folder hasn't changed during the call. As files
-// may come and go all the time, there are at most MostLooks calls. isLast marks the last of these.
+// Calls look(), which lists the folder. Calls it again if it returns false, or if the folder has changed during the
+// call. As files may come and go all the time, there are at most MostLooks calls. isLast marks the last of these.
 void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
 void fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code);
 // If the task's file or folder can't be uploaded, marks the task as failed and returns the reason. `codeForLongName` is

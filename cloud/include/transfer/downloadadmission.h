@@ -83,8 +83,8 @@ struct DownloadHddAdmission {
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
                                                   unsigned activeTotal);
 // Returns how many large downloads may run now, judged by this disk. diskBusyPercent is -1 if its load is unknown.
-// evaluationStart: when the caller began to measure these values, in milliseconds since 1970. If that took more than
-// five seconds, the disk's history is out of date and begins anew.
+// evaluationStart: when the caller began to measure these values, in milliseconds since 1970. If that was more than two
+// seconds after the last call for this disk, or more than five seconds ago, the disk's history begins anew.
 // baseLimit: the general limit, which the result never exceeds
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);

@@ -50,7 +50,7 @@ private:
 
 class CLOUD_API SliceDownloadQueue : public SliceQueue<SliceDownloadInfo> {
 public:
-    // The device belongs to the caller. Only writeData() uses it, and needs the open target file.
+    // The device belongs to the caller. For writeData(), it must be the open target file. Nothing else uses it.
     explicit SliceDownloadQueue(QIODevice& device) : device(device) {}
 
     int getSliceDownloadInfo() { return claim(); }

@@ -175,8 +175,8 @@ QByteArray DownloadInProgress::note() const {
 bool DownloadInProgress::mayResume() {
     const QByteArray found = readNote(file, sourceNote);
     isVouchedFor = !found.isEmpty();
-    // If neither hash nor revision is known, nothing shows whether the remote file has changed. Then slices begin
-    // again. A stream continues after the bytes that the caller of prepareStream() relies on (knownBytes).
+    // If neither hash nor revision is known, the remote file may have changed and kept its size. Then slices begin
+    // again. A stream may continue after the bytes that the caller of prepareStream() relies on (knownBytes).
     const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
     if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
     return hasUsableHash(source) || (isUnknown && !isSliced);

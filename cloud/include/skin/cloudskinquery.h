@@ -45,5 +45,5 @@ private:
 
     static constexpr int Unknown = -1;
     std::atomic<int> m_grayStatus{Unknown};  // grey mode at the end of the last init(); Unknown before the first
-    std::atomic<int> m_netGrayStatus{0};     // the last answer of the service
+    std::atomic<int> m_netGrayStatus{0};     // grey mode by the service's last answer; 0: off
 };

@@ -1,10 +1,10 @@
 #pragma once
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// A file of at least limits::SmallestSlicedDownload may begin if no other file above limits::LargestSmallFile is being
-// downloaded. When the disk has kept up for some seconds, one other such file may be running, and later two. Smaller
-// files can usually begin until four or five downloads run. The downloads to all hard disks are counted together. The
-// general limit (DownloadQueues::globalLimit()) may be lower.
+// Files above limits::LargestSmallFile count as large. The largest ones, from limits::SmallestSlicedDownload on, may
+// begin if no other large file is being downloaded. When the disk has kept up for some seconds, one other large file
+// may be running, and later two. All smaller files can usually begin until four or five downloads run. The downloads to
+// all hard disks are counted together. The general limit (DownloadQueues::globalLimit()) may be lower.
 //
 // Downloads to solid-state disks never wait here and aren't counted, nor are those of the mounted drive and the classic
 // tree. Network disks and unknown disks are treated as hard disks.
@@ -41,7 +41,7 @@ struct DownloadHddActiveLimit {
 struct DownloadHddDiskState {
     qint64 rampStartMs = 0;       // when the disk last began to keep up
     qint64 lastEvaluationMs = 0;  // when the limit was last worked out
-    qint64 lastSampleMs = 0;      // when the load was last used; 0 again if it becomes unknown
+    qint64 lastSampleMs = 0;      // when the load last counted for the limit; 0 again if it becomes unknown
     qint64 busyHighSinceMs = 0;   // since when the disk has had almost no pause
     qint64 protectionStartMs = 0;
     bool protectionActive = false;      // the disk was busy for too long, and hasn't calmed down yet
@@ -83,7 +83,8 @@ struct DownloadHddAdmission {
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
                                                   unsigned activeTotal);
 // Returns how many large downloads may run now, judged by this disk. diskBusyPercent is -1 if its load is unknown.
-// evaluationStart: when the caller began to measure, in milliseconds since 1970
+// evaluationStart: when the caller began to measure these values, in milliseconds since 1970. If that was more than two
+// seconds after the last call for this disk, or more than five seconds ago, the disk's history begins anew.
 // baseLimit: the general limit, which the result never exceeds
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);

@@ -25,8 +25,9 @@ class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
 
 public:
-    // The outcome if a download with a length test begins at an offset, but gets the whole file: the server or a proxy
-    // ignores the requested range. The caller has to begin again at offset 0.
+    // The outcome if a download that begins at an offset gets the whole file: the server or a proxy ignores the
+    // requested range. The caller has to begin again at offset 0. Without a length test the outcome is Failed, because
+    // the answer could be an error page.
     static constexpr int RangeIgnored = -2;
 
     // Downloads the range start..end, both included. Its first `downloaded` bytes are in the local file already. The

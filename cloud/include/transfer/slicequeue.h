@@ -50,7 +50,7 @@ private:
 
 class CLOUD_API SliceDownloadQueue : public SliceQueue<SliceDownloadInfo> {
 public:
-    // Only writeData() uses the device, which must then be the open target file. It belongs to the caller.
+    // The device belongs to the caller. For writeData(), it must be the open target file. Nothing else uses it.
     explicit SliceDownloadQueue(QIODevice& device) : device(device) {}
 
     int getSliceDownloadInfo() { return claim(); }

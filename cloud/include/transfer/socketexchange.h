@@ -122,8 +122,8 @@ private:
     // Download and upload implement the following functions in their own way. All of them are called on the exchange's
     // thread.
     //
-    // openLocalFile() is called before each attempt. If it doesn't return 0, the exchange ends with this code, or with
-    // NoFreeFile.
+    // openLocalFile() is called before each attempt. If it doesn't return 0, the exchange ends with this code. But
+    // Failed becomes NoFreeFile if this process has too many files open.
     virtual int openLocalFile() = 0;
     virtual QByteArray makeRequest() = 0;
     // Called when the connection can take more bytes.

@@ -8,8 +8,8 @@
 
 namespace {
 constexpr qint64 clearTextSize = 64 * 1024;  // fits into the processor's cache
-// The TLS library may keep up to this many bytes of an incomplete record. The socket doesn't count them, so
-// setWakeSize() subtracts them.
+// The TLS library may have taken up to this many bytes of an incomplete record from the socket already. setWakeSize()
+// subtracts them. Otherwise the socket could wait for more bytes than are still to come.
 constexpr qint64 recordRest = 17 * 1024;
 
 QAbstractSocket::SocketError socketError(int systemError) {

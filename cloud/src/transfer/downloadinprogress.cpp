@@ -175,10 +175,10 @@ QByteArray DownloadInProgress::note() const {
 bool DownloadInProgress::mayResume() {
     const QByteArray found = readNote(file, sourceNote);
     isVouchedFor = !found.isEmpty();
+    // If neither hash nor revision is known, the remote file may have changed and kept its size. Then slices begin
+    // again. A stream may continue after the bytes that the caller of prepareStream() relies on (knownBytes).
     const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
     if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
-    // Without a note, check() has to compare the hash. If neither hash nor revision is known, a stream may continue,
-    // because it has no gaps.
     return hasUsableHash(source) || (isUnknown && !isSliced);
 }
 
@@ -263,8 +263,8 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     if (!isInPlace(file) || !isGone(wanted)) return false;
     makeUsual(file);
     if (moveFile(file.fileName(), wanted, false)) return true;
-    // Another file may have got the wanted name just now. If it is a private file that this download replaces, the new
-    // content must stay private, too.
+    // Undo makeUsual(): another file may have got the wanted name just now. If that file is private and this download
+    // replaces it, other users mustn't see the new content.
     makePrivate(file);
     return false;
 }

@@ -80,7 +80,7 @@ private:
     }
 
     // Replaces the old file, unless another program has changed it since `old` was read. replaceFile() usually renames
-    // the old file before the stamps are compared, but a renamed file keeps its stamp.
+    // the old file before the stamps are compared. This doesn't count as a change: `==` ignores changedNs.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&
@@ -101,8 +101,8 @@ private:
         return !m_digest.isEmpty() && digestOf(path) == m_digest && fileStamp(path) == there;
     }
 
-    // Returns the place of a file that has just got its final name. If the file has changed since, the stamp is from
-    // before the change (see FilePlace::stamp).
+    // Returns the place of a file that has just got its final name. Its stamp is read again, because the new name has
+    // changed changedNs. If the content has changed, too, the stamp from before is returned (see FilePlace::stamp).
     FilePlace take(const QString& path) {
         m_file.forgetProgress();
         const FileStamp now = fileStamp(path);

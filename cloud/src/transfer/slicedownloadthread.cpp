@@ -33,7 +33,7 @@ void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
         if (isComplete || isLast) return;
 
         const qint64 code = fetchRest(index, slice, speeds);
-        // A request succeeds even if the disk has refused some of the bytes. hasArrived then lets the slice fail,
+        // A request succeeds even if the disk has refused some of the bytes. The slice is incomplete then, and fails,
         // because another request wouldn't help.
         hasArrived = code == TransferResult::Success;
         if (!hasArrived) noteFailure(index, code);

@@ -48,7 +48,7 @@ static std::shared_ptr<SSL_CTX> tlsContext() {
 void SocketOutput::take(int count) {
     sent += count;
     if (!isEmpty()) return;
-    bytes.resize(0);  // with TLS, this keeps the memory for the next bytes
+    bytes.resize(0);  // keeps the memory for the next bytes if makeBio() has reserved it
     sent = 0;
 }
 

@@ -278,8 +278,8 @@ public:
 
     // ---- gates and eras ----
     void shut(Gate gate);
-    // Queues the waiting tasks again, unless StopUploads, StopDownloads or Loading still keeps them back. Leaves
-    // loaded tasks to the caller of load(), until they or others in the same top folder have been queued.
+    // Queues the waiting tasks again, unless StopUploads, StopDownloads or Loading still keeps them back. Leaves out
+    // loaded tasks until they, or others in the same top folder, have been queued: the caller of load() does that.
     void open(Gate gate);
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;

@@ -40,7 +40,7 @@ public:
     int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
     // Returns the account whose login the task's requests use: accountName(), also if the task names no account.
-    // Returns an empty text for a task of another account, such as one whose run still goes on after a new login.
+    // Returns an empty text for a task of another account. Its run may go on for a while after the account has changed.
     QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown

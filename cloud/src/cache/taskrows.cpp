@@ -18,7 +18,7 @@ constexpr int TasksInAWrite = 250;  // small, as other threads can't use the dat
 // Sorts the fields into the order in which their values are read from the record. Another thread may change the record
 // meanwhile. What that thread changes last has to be read first, or the row could get values that don't fit together:
 //  - transferUrl, an upload's address, is read before the state. Otherwise a finished upload's row could say "waiting",
-//    but without the address, and the file would be sent again. So an empty address is never written without the state.
+//    but without the address, and the file would be sent again. So the state is written together with an empty address.
 //  - sid is read after the stage. Otherwise the row could say that the service has the file, but not its id.
 //  - A download's localPath and localStamp are read after its status. Otherwise the row could say "finished", but with
 //    the partial file's path or an older file's stamp.
@@ -234,8 +234,7 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
         bool areStored = true;
         inParts(noted, [&](const QVector<CloudFileBasePtr>& part) {
-            // If the database has refused an earlier part, skip this one. The later() below has then queued writes for
-            // all rows that are still noted, so also for these.
+            // If the database has refused an earlier part, skip this one: later() has queued writes for all noted rows.
             if (!areStored) return;
             const auto lock = CloudDiskDb::instance()->hold();
             const QVector<Due> rows = takeNoted(part);

@@ -73,8 +73,8 @@ CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, 
 // Times are only compared for equality, as the disk may have another clock.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
 // Returns whether the download may replace the local file at this path.
-//  - path: the local file's path. Empty for a file with the partial file's name: if a kill has interrupted a
-//    replacement, this can be the old file.
+//  - path: the local file's path. Empty if the file has the partial file's name now: if the process was killed while a
+//    download replaced an older file, the older one can have this name.
 //  - isWanted: the path has the wanted name, without an added number.
 //  - now: the local file's present stamp.
 //  - downloads: all downloads of the same file at the service.

@@ -91,7 +91,7 @@ public:
     // already, use byPath().
     CloudFileBasePtr shownByPath(int accountId, const QString& localPath, const QString& seqNo) const;
     void showByPath(const QString& lsid, bool isShown);
-    Tasks all() const;                        // ordered by lsid; others may change the book meanwhile
+    Tasks all() const;                        // ordered by lsid; may miss what other threads change meanwhile
     Tasks listed(Direction direction) const;  // the tasks at the top, but on the mounted drive all tasks; ordered by id
     Tasks tops(Direction direction) const;    // the tasks at the top, also on the mounted drive; ordered by id
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // the top folders of both directions, ordered by lsid
@@ -279,7 +279,7 @@ public:
     // ---- gates and eras ----
     void shut(Gate gate);
     // Queues the waiting tasks again, unless StopUploads, StopDownloads or Loading still keeps them back. Leaves out
-    // tasks that haven't been queued since load(), unless something else in the same top folder has been.
+    // loaded tasks until they, or others in the same top folder, have been queued: the caller of load() does that.
     void open(Gate gate);
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;

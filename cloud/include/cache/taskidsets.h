@@ -26,13 +26,13 @@ private:
 class CLOUD_API UploadingTaskCache : public TaskIdSet {
 public:
     static UploadingTaskCache* instance();
-    void remove(const QString& lsid);  // a pausing file without a run is paused from now on
+    void remove(const QString& lsid);  // also: if the file is pausing and has no run, it is paused now
 };
 
 class CLOUD_API DownloadingTaskCache : public TaskIdSet {
 public:
     static DownloadingTaskCache* instance();
-    void remove(const QString& lsid);  // a pausing file without a run is paused from now on
+    void remove(const QString& lsid);  // also: if the file is pausing and has no run, it is paused now
 };
 
 class CLOUD_API UploadLimitFailTaskCache : public TaskIdSet {

@@ -12,7 +12,7 @@ public:
     // The keys of tasks that are ready, sorted by queue.
     struct Ready {
         QStringList uploads, downloads;              // of files
-        QStringList uploadFolders, downloadFolders;  // of folders; on the disk, folders of uploads are made first
+        QStringList uploadFolders, downloadFolders;  // of folders; the disk begins with uploadFolders
         QStringList scans;
         bool isEmpty() const {
             return uploads.isEmpty() && downloads.isEmpty() && uploadFolders.isEmpty() && downloadFolders.isEmpty() &&

@@ -33,7 +33,7 @@ enum TaskStage {
     STAGE_PLACING = 3,  // a download's bytes are being received, or it is checked and moved to its place
     STAGE_DONE = 4,
     STAGE_RAPID = 5,   // the service had the content already
-    STAGE_PARTLY = 6,  // of a folder: something in it has failed, or it was stopped in the middle
+    STAGE_PARTLY = 6,  // of a folder: something in it has failed, or the folder was stopped in the middle
     STAGE_FAILED = 7,  // of a folder: no file in it has arrived, or the local folder couldn't be made
     STAGE_HASHING = 8,
 };

@@ -39,9 +39,8 @@ public:
 
     int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
-    // Returns the account whose login the task's requests use: accountName(), also if the task names no account. If it
-    // belongs to another one, the result is empty. Such a task's run may go on for a while after the account has
-    // changed.
+    // Returns the account whose login the task's requests use: accountName(), also if the task names no account.
+    // Returns an empty text for a task of another account. Its run may go on for a while after the account has changed.
     QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown

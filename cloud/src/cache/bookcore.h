@@ -254,7 +254,7 @@ struct TaskBook::Core {
         count(*e);
     }
     void show(const Family& root);
-    bool list(Entry& e);       // does the same as count() for the lists that the user sees
+    bool list(Entry& e);       // updates the user's lists from the record; returns whether `standing` has changed
     void reopen(Entry& root);  // a finished folder waits again, as there is more to do in it
 
     // ---- the folders above and below ----

@@ -453,7 +453,7 @@ void TaskBook::Step::uploadAgainBelow(Entry& folder, bool isMoved) {
 }
 
 void TaskBook::Step::uploadAgain(Entry& e) {
-    // Change the stage first: if a folder has STAGE_DONE but no id, recoverServerId() gives it back the old id.
+    // Change the stage first: if another thread sees STAGE_DONE without an id, recoverServerId() restores the old id.
     if (e.folder) e.record->status2 = STAGE_BEGUN;
     e.record->setpsid({});
     e.record->setsid({});
@@ -508,8 +508,8 @@ void TaskBook::Step::transferAgain(Entry& e) {
     e.isWanted = true;
     const bool isUpload = !e.folder && e.direction == Direction::Up;
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
-    // If the task doesn't know when its local folder was created, that path may lead to another memory card now. With
-    // askedAt = 0, the upload replaces no file in the cloud.
+    // If the task doesn't know when its local folder was created, the path may lead to a file on another memory card
+    // now. This file mustn't replace the uploaded one in the cloud: askedAt = 0 prevents that.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     // transferFromStart() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)
@@ -669,7 +669,7 @@ void TaskBook::Step::cancel(Entry& named) {
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = core.rootOf(named);
     // If the scan may still find files in a finished folder, stop the folder, too. Otherwise these files would be
-    // transferred. Not for uploads to the disk: their folders are usually made after the scan.
+    // transferred. Uploads to the disk are left out: their folders are usually finished only after the scan.
     const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || core.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;

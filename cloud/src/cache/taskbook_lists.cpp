@@ -59,8 +59,8 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) c
 
 namespace {
 
-// Each rank has two places (Counted::place): the first for tasks without an error, the last for tasks with an error.
-// These are the places that a folder's list shows. If it hides failed tasks, `last` is the same as `first`.
+// The places of one rank (Counted::place) that a folder's list shows: `first` has the tasks without an error, `last`
+// those with an error. If the list hides failed tasks, `last` is the same as `first`.
 struct Shown {
     int first, last;
     int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }

@@ -13,12 +13,12 @@
 
 namespace {
 
-constexpr int TasksInAWrite = 250;  // small, because a transaction can only end between two writes
+constexpr int TasksInAWrite = 250;  // small, as other threads can't use the database during a write
 
 // Sorts the fields into the order in which their values are read from the record. Another thread may change the record
 // meanwhile. What that thread changes last has to be read first, or the row could get values that don't fit together:
 //  - transferUrl, an upload's address, is read before the state. Otherwise a finished upload's row could say "waiting",
-//    but without the address, and the file would be sent again. If the address is empty, the state is always written.
+//    but without the address, and the file would be sent again. So the state is written together with an empty address.
 //  - sid is read after the stage. Otherwise the row could say that the service has the file, but not its id.
 //  - A download's localPath and localStamp are read after its status. Otherwise the row could say "finished", but with
 //    the partial file's path or an older file's stamp.
@@ -234,7 +234,7 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
         bool areStored = true;
         inParts(noted, [&](const QVector<CloudFileBasePtr>& part) {
-            // After a refusal, skip the other parts: later() has queued the writes for everything that is still noted.
+            // If the database has refused an earlier part, skip this one: later() has queued writes for all noted rows.
             if (!areStored) return;
             const auto lock = CloudDiskDb::instance()->hold();
             const QVector<Due> rows = takeNoted(part);

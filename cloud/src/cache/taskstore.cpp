@@ -70,7 +70,8 @@ void TaskStore::removeAll(const TaskBook::Keys& lsids) {
     bool areGone = true;
     inParts(lsids, [&](const QVector<QString>& part) {
         QVector<int> idle;
-        QVector<QString> known, others;  // others: a run still needs the row, or it may be written later
+        // others: a run still needs the row, or the row's id isn't known, maybe because the row isn't written yet.
+        QVector<QString> known, others;
         for (const QString& lsid : part) {
             if (lsid.isEmpty()) continue;
             const CloudFileBasePtr task = at(lsid);

@@ -30,8 +30,9 @@ public:
     // Loads an account's lists into the book, unless they are there already; `account` may be any node of the account.
     // Tasks that waited or ran when the process ended go on.
     //
-    // The first time, it marks the lists in the database as those of ICloud. From then on ICloudDisk doesn't import
-    // them any more (clouddiskcache_restore.cpp). False: the mark couldn't be written, or there are no lists.
+    // ICloudDisk imports the lists that older versions have left (clouddiskcache_restore.cpp). To keep it from taking
+    // these, the first call marks them in the database as those of ICloud. False: the mark couldn't be written, or
+    // there are no lists.
     bool load(int account);
 
     // Ends a task's run, as TaskRun::end() does. If the transfer has finished, its entry moves to the list of finished

@@ -155,8 +155,8 @@ public:
     int downloadNumber(int id) const;
     QVector<int> getDownloadListIdsCache(int id) const;  // ids of this node's transfers
     // Makes a record for the upload of a local file or folder into this folder, but doesn't store it.
-    // failure: the upload has failed already, with this code. Then the record is always a file, because the upload list
-    // shows every folder as waiting.
+    // failure: the upload has failed already, with this code. Then even a folder gets a file's record, because the
+    // upload list would show a failed folder as waiting.
     NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot, qint64 failure = 0);
     // Adds uploads in the same way as addDownloadList() adds downloads. Their realDownloadId is the target folder.
     int addUploadNode(const QVector<NodePtr>& nodes, Era era = {}, const std::function<void()>& writeRest = {});
@@ -167,7 +167,7 @@ public:
     // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // files and folders of requests whose transfers aren't all added yet
+    int openScanNumber(int id) const;       // files and folders for which some transfers still have to be added
     int addFinishList(int id, int status);  // adds a copy of the node; status: STATUS_DOWN_FINISH or STATUS_UP_FINISH
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);

@@ -1,9 +1,10 @@
 #pragma once
 // Lists the pictures, music, videos and documents of the personal disk for the host's pages.
 //
-// The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h). A call
-// for the same first page delivers them at once, then asks the service and keeps the answer for the next time. If no
-// files were kept, the call waits for the answer, delivers up to 100 files of it, and keeps the rest for the next page.
+// The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h). If a
+// call for the first page repeats the last question (the same account, order and so on), it delivers them at once. Then
+// it asks the service, and keeps the answer for the next time. If no files were kept or the question is another one,
+// the call waits for the answer, delivers up to 100 files of it, and keeps the rest for the next page.
 //
 // Each kind has one query at a time, except for calls from OnPage. If a second caller has the same question, it waits
 // for the answer and shares it. With another question or a refresh it waits until it can ask. Callers for different
@@ -31,8 +32,8 @@ public:
     void initAccount(const QString& account);  // loads its files from the database
     // cursor: if this call asks the service, is set to the place where its list continues, except for pictures.
     // refresh: delivers only the service's answer, and no files from memory.
-    // dropStored: if `refresh` is set or the account's last answered request was another, also deletes the files in the
-    // database.
+    // dropStored: also deletes the files in the database. Has no effect if the call repeats the last answered question
+    // without `refresh`, or if that question was another account's.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);
 

@@ -30,8 +30,8 @@ public:
     // Loads an account's lists into the book, unless they are there already; `account` may be any node of the account.
     // Tasks that waited or ran when the process ended go on.
     //
-    // The first time, it marks the lists in the database as those of ICloud. From then on ICloudDisk doesn't import
-    // them any more (clouddiskcache_restore.cpp). False: the mark couldn't be written, or there are no lists.
+    // The first call marks the lists in the database as those of ICloud. Otherwise ICloudDisk would import them, like
+    // lists of an older version (clouddiskcache_restore.cpp). False: there are no lists, or they can't be marked.
     bool load(int account);
 
     // Ends a task's run, as TaskRun::end() does. If the transfer has finished, its entry moves to the list of finished

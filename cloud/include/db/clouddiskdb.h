@@ -108,8 +108,8 @@ public:
 
     // --- Tasks: upkeep ---
 
-    // Makes unique indexes, so that a folder task can't have two rows for the same file or folder. If it has them
-    // already, only the oldest one stays.
+    // Makes unique indexes, so that a file or folder in a folder task can't have two rows. If one has several already,
+    // only the oldest row stays.
     void deDuplicateSubTask();
     // Repairs tasks of older versions: changes the size of top folders, and of some others, from 0 to -1 ("unknown").
     bool updateDownUpTaskListFolderSize();

@@ -212,8 +212,8 @@ int CloudCache::add(int parentId, const QVector<NodePtr>& nodes) {
     return add(nodes);
 }
 
-// Call this if the transaction that added these nodes has failed. New nodes have no rows then, so this removes all
-// these nodes from memory and takes their ids back.
+// Call this if the transaction that added these nodes has failed: their new rows are gone. Removes the nodes from
+// memory and resets their ids.
 void CloudCache::undo(const QVector<NodePtr>& added) {
     QSet<int> parents;
     for (const NodePtr& node : added) {

@@ -59,7 +59,7 @@ struct CloudClassifiedQuery::Kind {
     Find at;                  // the last answered request, and where the service's list continues
     Found first;              // the answer to the last request for a first page
     Found ahead;              // files for the next page
-    bool isReplaced = false;  // false from a request for the first page until the service has answered it
+    bool isReplaced = false;  // false from a request for the first page until its answer has replaced `first`
     std::shared_ptr<Running> running;
     Bell bell;  // rings when a query has ended
 

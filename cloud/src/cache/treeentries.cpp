@@ -102,7 +102,7 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // reads the upload list into memory now, not while the lock below is held
+    tree.getUploadListFolder(node);  // reads the lists into memory first, so the lock below is held for less time
     {
         const auto step = treeStore().hold();  // keeps importOldTasks() from taking the same lists for ICloudDisk
         const int account = tree.accountId(node);

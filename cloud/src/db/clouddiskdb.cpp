@@ -28,7 +28,7 @@ bool CloudDiskDb::bringTablesUpToDate() {
     for (const TableSchema* table : tables) areUsable = table->addColumns(*this) && areUsable;
     // If the column scanFinished is new, it says 1 (scanned) in all rows. But the process of an older version may have
     // ended between storing a folder and scanning it. So top folders that aren't made yet get 0 and are scanned again.
-    // None of their files can have been transferred.
+    // None of their files can have been transferred, so nothing is transferred twice.
     if (!knowsScans)
         run("UPDATE " + mounted +
             " SET scanFinished=0 WHERE nodeType=2 AND ifnull(plsid, '')='' AND status IN (1,2,3,6,7,8)");

@@ -8,8 +8,8 @@
 
 namespace {
 // With these indexes, two files in a folder task can't have the same name. Two folders can, if the user has replaced
-// one by the other: then their localStamp differs. A folder without a row would be missing after a restart, and its
-// files would wait for it for ever.
+// one by the other: then their localStamp differs. If the new folder got no row, it would be missing after a restart,
+// and its files would wait for it for ever.
 const char* const createUniqueIndexes[] = {
     "CREATE UNIQUE INDEX IF NOT EXISTS idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, "
     "nodeType) "

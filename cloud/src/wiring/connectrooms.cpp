@@ -12,8 +12,8 @@ namespace {
 // - created(): writes the service's answer into the request's record. If the task book has this record, the answer is
 //   stored in the database, too. If the record is a copy, the caller of the request has to store the answer.
 // - hashing(): shows in the task that its file is being hashed.
-// - announcing(): stores the hashes of new files before the service is asked to create them, because the answer may get
-//   lost.
+// - announcing(): stores the hashes of new files before the service is asked to create them. If its answer gets lost,
+//   they help to find the files there.
 class UploadsOfCache : public UploadTasks {
     void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {
         if (!CloudDiskPDSManager::instance()->keepCreated(file, facts)) UploadTasks::created(file, facts);

@@ -36,9 +36,9 @@ struct RequestOptions {
         // Call::reading() decides. Without it any answer that isn't empty is a success, even an error page.
         None,
     };
-    // What the account must have before the request is sent. HasToken: any valid login. LoggedIn and LoggedInWithToken
-    // mean the same, and ask more of classic clients: one of them must have called login(), which also tells the system
-    // service. With Anyone, the request is sent even if the account can't be logged in, and the service decides.
+    // Which login the request needs. NetClient logs the account in if necessary. With Anyone, the request is sent even
+    // if that fails, and the service decides. HasToken accepts any valid login. So do LoggedIn and LoggedInWithToken,
+    // but a classic client may call login() first, because that also tells the system service.
     enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };
     // The headers that NetClient itself puts into a request. Request::header() and Call::with() add others, or replace
     // those of the same name.

@@ -4,7 +4,7 @@
 // While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, at
 // least a second apart. So background work needs no loop around its requests. The constructor can set another number of
 // tries. If the work is stopped, a request is only sent again if the service has refused its login token. A login that
-// a request has to renew first always gets up to three tries.
+// is renewed for a request gets up to three tries, whatever number the constructor has set.
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -41,8 +41,8 @@ private:
 };
 
 // Limits how long the background threads of an object go on when that object is destroyed. After begin(), their
-// requests may wait for answers for three more seconds; then all requests are broken off. timeLeft() tells the owner
-// how long to wait for the threads: a hook of the host may hold one up.
+// requests may wait for answers for three more seconds; then all requests are broken off. The owner should wait for the
+// threads only as long as timeLeft() says: one of them may be in a hook of the host that never returns.
 class CLOUD_API WorkersEnd {
 public:
     void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // the first call starts the time limit

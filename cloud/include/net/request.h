@@ -36,8 +36,9 @@ struct RequestOptions {
         // Call::reading() decides. Without it any answer that isn't empty is a success, even an error page.
         None,
     };
-    // What the account must have before the request is sent. With Anyone, the request is sent even if the account can't
-    // be logged in, and the service decides.
+    // Which login the request needs. NetClient logs the account in if necessary. With Anyone, the request is sent even
+    // if that fails, and the service decides. HasToken accepts any valid login. So do LoggedIn and LoggedInWithToken,
+    // but a classic client may call login() first, because that also tells the system service.
     enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };
     // The headers that NetClient itself puts into a request. Request::header() and Call::with() add others, or replace
     // those of the same name.
@@ -196,8 +197,8 @@ struct Reply {
     qint64 code = net::Failed;
     bool sent = false;      // false: the last try failed before the request was sent
     bool answered = false;  // an answer came, and `code` tells what it says
-    // True if the answer reports an error or can't be read. An error that the function of Call::reading() returns
-    // sets it only with Envelope::None.
+    // True if the answer reports an error or can't be read. An error from the function of Call::reading() counts only
+    // with Envelope::None.
     bool refused = false;
     QString codeText;  // the service's code, as it wrote it
     QString message;

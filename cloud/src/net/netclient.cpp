@@ -356,7 +356,7 @@ void NetClient::withholdLogin(Exchange& exchange) const {
     for (const char* name : credentials)
         if (!isTrusted) withhold(exchange.headers, name, exchange.url);
     // If carriesLogin is true and the service refuses the token, the current login ends. So an older token in the body
-    // doesn't set it.
+    // doesn't count: if the service refuses that one, the current login may still be valid.
     const bool isInBody = exchange.type.tokenIsInBody && holds(exchange.body, m_accountData.token);
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }

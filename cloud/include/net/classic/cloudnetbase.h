@@ -210,8 +210,8 @@ protected:
     static qint64 parserQryUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
     static qint64 parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
 
-    // Other addresses for getPersonalDisk(), which clients that a host derives may set. If both are set, the second one
-    // is used.
+    // A client that a host derives may set these, to send getPersonalDisk() to another address. If both are set, the
+    // second one is used.
     QString m_firstAlternative, m_secondAlternative;
 
 private:

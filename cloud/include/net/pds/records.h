@@ -16,13 +16,13 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString folderID;        // id of the target folder; for the root: "/", or the id of the family or group
     mutable QString fileId;  // the file that this upload replaces; cleared if the service can't find it or its folder
     QString lsid;            // of the transfer task
-    // Matters only for family albums. RenameAutomatically: the service creates no second file if the album already has
-    // one with the same name and content. Any other value: it doesn't look for one. getUploadFilePDSUrl() sets
+    // Only for family albums: what happens if the album already has a file with the same name and content. With
+    // RenameAutomatically, the service creates no second one. With any other value, it does. getUploadFilePDSUrl() sets
     // RenameAutomatically before another try if the last try may have created the file.
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
-    mutable qint64 size = 0;  // in bytes; without announceFunc, the mounted drive's client reads the file's size
+    mutable qint64 size = 0;  // in bytes; if announceFunc is empty, the mounted drive's client sets it itself
     int netCatalogType = 0;
     QString seqNo;
     QString dynamicId;  // id of the post that tells a group's members about this upload

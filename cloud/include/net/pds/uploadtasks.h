@@ -37,10 +37,10 @@ public:
     // miss the change.
     virtual void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts);
     virtual void hashing(const QString& lsid, bool running);
-    // Called right before the service is asked to create files. `uploads` has their hashes, by lsid. The implementation
-    // stores those of new files: if the answer gets lost, they help to find the files at the service. Returns the lsids
+    // Called right before the service is asked to create files. `uploads` has their hashes, by lsid. Returns the lsids
     // of files that must not be created now: an older request without an answer may have created them with their old
-    // content.
+    // content. For the other new files, the implementation stores the hashes. If the answer gets lost, they help to
+    // find the files at the service.
     virtual QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads);
 
     static void install(QSharedPointer<UploadTasks> tasks);

@@ -13,9 +13,9 @@ class CLOUD_API CloudSafeBoxNet : public SpaceNet {
 public:
     explicit CloudSafeBoxNet(const QString& account);
 
-    // Stores the safe box's session. Returns 0, or 1 if the account isn't logged in and the library can't log it in by
-    // itself. If no classic client has logged it in yet, the session is stored, but the result is 1, too. The library
-    // doesn't use time and number.
+    // Stores the safe box's session and returns 0. Returns 1 if it can't store the session, because the account isn't
+    // logged in and the library can't log it in by itself. Also returns 1 if it has stored the session, but no classic
+    // client has logged the account in yet. The library doesn't use time and number.
     static int setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
     // Encrypts the safe box's password for the service. Returns "PASSWORD::SECRET": the password is encrypted with a
     // secret from the settings, and this secret with publicKey. If publicKey is empty, that of the settings is used.

@@ -35,7 +35,8 @@ void keepDiskSizes(const QJsonObject& answer) {
 }  // namespace
 
 // Pages always write the address of the production service. This function replaces it in a test environment. For
-// groups, it also does so if this client's own address has another host or port.
+// groups, it also does so in production if this client's host isn't that of the general address for groups, or if its
+// port isn't the one in the page's address.
 void CloudNetBase::redirect(net::PageRelay& page, const QString& url, bool asksForDiskSize) const {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const bool isGroupElsewhere =

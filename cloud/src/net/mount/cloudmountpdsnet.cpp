@@ -216,8 +216,8 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
-    // Hosts may leave out the file's size, so read it. But the library's own uploads, which set announceFunc, have set
-    // it: a size that is read now could hide that the file has changed since.
+    // Hosts may leave out the file's size, so read it. The library's own uploads set announceFunc and the size. Keep
+    // theirs: a size that is read now could hide that the file has changed meanwhile.
     if (!request.announceFunc) request.size = getFileSize(request.localPath);
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;

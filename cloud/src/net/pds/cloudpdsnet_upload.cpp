@@ -13,8 +13,8 @@
 #include "uploadrequests.h"
 
 constexpr int GroupExpireSeconds = 86400;
-// No file can be sent. The service uses this code for an invalid login. Both have the same effect: the library goes on
-// with each file by itself.
+// The result if no file can be sent. It is also the service's code for an invalid login, but that does no harm: after
+// both, the library uploads the files one by one.
 constexpr qint64 NothingToCreate = 1000;
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;

@@ -1,5 +1,6 @@
 #pragma once
-// A client's settings for opening web pages with the user signed in.
+// A client's settings for opening web pages with the user signed in. In some environments the paths of these pages
+// begin with one of the two folders.
 
 namespace cloudservice {
 

@@ -1,4 +1,5 @@
-// Functions for classes that a host derives from a client: some send requests without a `Request`, others read answers.
+// Protected functions of the clients, which hosts can call in derived classes. Some send requests without a `Request`,
+// others read answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"

@@ -1,6 +1,6 @@
 #pragma once
-// A client's settings for opening web pages with the user signed in. In some environments the paths of these pages
-// begin with one of the two folders.
+// A client's settings for opening web pages with the user signed in. Some test environments have the sign-in page in
+// one of the two folders.
 
 namespace cloudservice {
 

@@ -1,5 +1,4 @@
-// Protected functions of the clients, which hosts can call in derived classes. Some send requests without a `Request`,
-// others read answers.
+// Functions for hosts that derive a client of their own. Some send requests without a `Request`, others read answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"

@@ -62,8 +62,8 @@ inline SmallDisk::~SmallDisk() {
     if (m_isReal) umount2(qPrintable(m_path), MNT_DETACH);
 }
 
-// If files grow after their size was measured, the new size may be too small for them. The system refuses it then, and
-// this function tries again.
+// If files grow after their size was measured, the disk's new size may be too small for them. Then the system refuses
+// it, and this function tries again.
 inline void SmallDisk::leaveRoom(qint64 bytes) {
     for (int tries = 0; m_isReal && tries < 100; ++tries) {
         struct statvfs disk {};

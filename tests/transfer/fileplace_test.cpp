@@ -136,8 +136,8 @@ TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {
     EXPECT_EQ(content, readFile(folder.filePath("file (1).txt")));
 }
 
-// An earlier download was killed right after it had replaced a file. The replaced file now has the partial file's name.
-// It also has a hard link elsewhere, and the user's file there would change if the download wrote to it.
+// An earlier download was killed right after it had replaced a file. The replaced file now has the partial file's name,
+// and a hard link elsewhere. So nothing may be written to it: the user's file there would change, too.
 TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
     source.contentHash.clear();
     source.revision.clear();

@@ -70,7 +70,7 @@ public:
     Drive shared(const QString& id, const QStringList& members = {Account});
     QString familyId(const QString& name) const;
     QString groupId(const QString& name) const;
-    // With 1 to 3, clients upload to this family or group by the PDS API. With 0, as at first, by the classic API.
+    // Sets by which API clients upload to this family or group. 1 to 3: the PDS API. 0, as at first: the classic API.
     void setPlatform(const QString& communityId, int platform);
     void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
     void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }

@@ -81,8 +81,8 @@ public:
     void add(Rule rule);
     void clear();  // also waits until no request is delayed any more
     int connectionsEnded() const;
-    // Returns the faults for this request. Only those that its handler has to produce are stored in the request itself:
-    // Kind::Refuse and Kind::IgnoreRange.
+    // Returns the faults for this request. Kind::Refuse and Kind::IgnoreRange are stored in the request instead: the
+    // request's handler has to produce them.
     Trouble meet(Request& request);
 
 private:

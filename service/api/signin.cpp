@@ -86,8 +86,8 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 
 Response portal(Backend& backend, const Request& request) {
     const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
-    // Refuse a key that was used before, also one that was the nonce of a signature: nonces aren't encrypted, so others
-    // may know them.
+    // Clients must encrypt each message with a new key. The nonce of an earlier signature is refused as a key, too:
+    // nonces aren't encrypted, so others may know them.
     if (!backend.tickets.isNew(key)) return page({});
     const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");

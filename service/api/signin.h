@@ -1,5 +1,6 @@
 #pragma once
-// A client's settings for opening web pages with the user signed in.
+// A client's settings for opening web pages with the user signed in. Some test environments have the sign-in page in
+// one of the two folders.
 
 namespace cloudservice {
 

@@ -55,8 +55,8 @@ public:
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
     // Returns the bytes of an upload that is to end, or throws a Refusal if they don't have the announced hash. The
-    // caller then creates the file and calls finish(), or calls fail() if take() or the creation has failed. Until that
-    // call, find() still returns the upload, so that clients always find the upload or its file.
+    // caller then creates the file and calls finish(). If take() or the creation fails, the caller calls fail(). Until
+    // one of these two calls, find() still returns the upload, so that clients find the upload or its file.
     ContentPtr take(const QString& id);
     void drop(const QString& id);  // deletes the upload, unless it is just becoming a file
     void fail(const QString& id);

@@ -110,8 +110,8 @@ TEST(Files, AnyTimeIsATime) {
     for (const int year : {1950, 1970, 2024, 2300}) {
         const QDateTime time(QDate(year, 1, 1), {0, 0}, Qt::UTC);
         ASSERT_TRUE(file.setFileTime(time, QFileDevice::FileModificationTime));
-        // Not every local disk can store 1950 or 2300, so the stored time is expected. QFileInfo takes the very start
-        // of 1970 for a missing time.
+        // Not every local disk can store 1950 or 2300, so QFileInfo tells which time was stored. But it takes the very
+        // start of 1970 for a missing time.
         const QDateTime kept = year == 1970 ? time : QFileInfo(file.fileName()).lastModified();
         EXPECT_EQ(CXFileInfo(file.fileName()).lastModified(), kept) << year;
     }

@@ -35,7 +35,7 @@ TEST_F(Settings, OutliveTheProcess) {
 
     EXPECT_EQ(reopened().getValue("UploadTaskThreads", false, 3).toInt(), 5);
     EXPECT_EQ(SettingsSingleton::instance()->getValue("cloudDir").toString(), "/home/ä/\"x\"");
-    // The last argument is the default value, also if it is a bool. With three, the second one has no effect.
+    // The last argument is the default value, also if it is a bool. With three arguments, the second has no effect.
     EXPECT_EQ(SettingsSingleton::instance()->getValue("UPLOADSLICESIZE", 5242880).toLongLong(), 5242880);
     EXPECT_TRUE(SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", true).toBool());
 }

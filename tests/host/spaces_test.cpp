@@ -107,7 +107,8 @@ TEST_P(HostOwnFiles, OnlyAnUntouchedCopyIsReplaced) {
     write("back/equal", "newer");
     write("back/own", "own");
 
-    // A login deletes the finished tasks of the safe box. So the library doesn't replace the downloaded "came".
+    // A login deletes the finished tasks of the safe box. Then the library doesn't know any more that "came" is an old
+    // download, and doesn't replace it.
     const bool isForgotten = space == "safe";
     const auto replaced = [&](const QString& line) {
         return isForgotten ? "downloaded " + line.section(',', 0, 0) + " as " + line.section(',', 0, 0) + " (1)," +
@@ -428,7 +429,8 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
     for (const char* beginning : {"/file/batchCopy", "/createBatchOprTask"}) service.loseAnswer({beginning});
     inSpace({"cp", "deep/b", "a"}, Failure::ServiceUnreachable, "may do it all the same");
-    // Only for families and groups. In the other spaces "mkdir" is sent again, which can't make a second folder.
+    // If the answer to "mkdir" is lost, the command fails only in families and groups. In the other spaces the request
+    // is sent again, which can't make a second folder.
     if (!space.contains(':')) return;
     for (const char* beginning : {"createCloudDoc", "createCatalog"}) service.loseAnswer({beginning});
     inSpace({"mkdir", "new"}, Failure::ServiceUnreachable, "may do it all the same");

@@ -1,4 +1,4 @@
-// Functions for classes that a host derives from a client: some send requests without a `Request`, others read answers.
+// Functions for hosts that derive a client of their own. Some send requests without a `Request`, others read answers.
 #include <QJsonDocument>
 
 #include "lyingtest.h"

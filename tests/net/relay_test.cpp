@@ -331,7 +331,7 @@ TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
     AccountNetConfig::instance()->set(config);
     const struct {
         QString url;
-        bool fromAPage, fromTheService;  // whether `url` gets the login if a page has named it, and if the service has
+        bool fromAPage, fromTheService;  // whether a `url` that comes from there gets the login
     } cases[] = {
         {service.https() + "/a", true, true},
         {service.http() + "/a", false, true},  // pages must use the service's https address

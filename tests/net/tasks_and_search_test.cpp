@@ -1,4 +1,4 @@
-// How answers are read about jobs that the service does in the background, file versions, and searches by category.
+// How the library reads answers about background jobs of the service, file versions, and searches by category.
 #include <QJsonDocument>
 
 #include "liecases.h"

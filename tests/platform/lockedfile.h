@@ -18,7 +18,7 @@ PEER(WorksOnAFile) {
     pause();
 }
 
-// True when the library has noticed the lock. Its list of locks may be 100 ms old.
+// Returns whether the library has noticed the lock. That can take 100 ms, because it reuses its list of locks.
 inline bool isLockKnown(const QString& path) {
     return !lockedByOthers({path}, std::chrono::milliseconds(100)).isEmpty();
 }

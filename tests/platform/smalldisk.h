@@ -12,7 +12,7 @@
 
 class SmallDisk {
 public:
-    // Allows the process to mount disks that others don't see. Call it before there are threads.
+    // Allows the process to mount disks that others don't see. The system refuses this if there are threads already.
     static void askForOne();
 
     explicit SmallDisk(const QString& path);
@@ -62,7 +62,8 @@ inline SmallDisk::~SmallDisk() {
     if (m_isReal) umount2(qPrintable(m_path), MNT_DETACH);
 }
 
-// The disk can't become smaller than its files, so this tries again if somebody writes meanwhile.
+// If files grow after their size was measured, the disk's new size may be too small for them. Then the system refuses
+// it, and this function tries again.
 inline void SmallDisk::leaveRoom(qint64 bytes) {
     for (int tries = 0; m_isReal && tries < 100; ++tries) {
         struct statvfs disk {};

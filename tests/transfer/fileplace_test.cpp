@@ -137,7 +137,7 @@ TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {
 }
 
 // An earlier download was killed right after it had replaced a file. The replaced file now has the partial file's name,
-// and a hard link elsewhere. So nothing may be written to it.
+// and a hard link elsewhere. So nothing may be written to it: the user's file there would change, too.
 TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
     source.contentHash.clear();
     source.revision.clear();

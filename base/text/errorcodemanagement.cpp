@@ -13,13 +13,13 @@
 namespace {
 using namespace result;
 
-// What an error makes impossible. Each value includes the ones above it. The last three matter only until a failed
-// task is started again: that removes its error.
+// What an error makes impossible. Each value includes the ones above it. When a failed task is started again, it loses
+// its error.
 enum Ends {
     Nothing,  // the next try may succeed, for example if another program had locked the file
     Tries,    // another try fails, too, until something changes, such as the file or its name
-    Upload,   // a waiting file with this error fails without being uploaded
-    Task,     // a waiting folder with this error isn't created; on the mounted drive, no login starts a task with it
+    Upload,   // on the disk, a waiting file with this error fails without being uploaded
+    Task,     // an upload's folder with this error isn't created; on the mounted drive, no login starts a task with it
     Below,    // nothing is uploaded into a folder with this error
 };
 

@@ -20,8 +20,9 @@ namespace AccountLogin {
 struct CLOUD_API AccountData {
     QString userName;   // the account's name at the service
     QString loginName;  // what the user typed to log in
-    QString password;   // for loginAccount(). A success clears it, except in test environments: web pages need it
-    QString token;      // empty while not logged in
+    // For loginAccount(). A success clears it, except in test environments: there, web pages are opened with it.
+    QString password;
+    QString token;  // empty while not logged in
     // AccountManager gives each login its own number; 0: none. A token can't tell logins apart, because the service may
     // give the same one again.
     quint64 loginId = 0;

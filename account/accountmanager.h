@@ -112,8 +112,8 @@ private:
         bool isExpiryUntold = false;  // the login was refused, and the host doesn't know it yet
         bool isLoggingOut = false;    // a logout has begun, so the host isn't told that the login has expired
     };
-    // Numbers logins and logouts in the order in which they begin, and returns the number of a new login. So the last
-    // one wins, even if the service answers an earlier one later.
+    // Returns a number for a login that begins now. Logouts get numbers from the same count. So the user's last login
+    // or logout wins, even if the service answers an earlier login later.
     quint64 beginAction();
     // Stores a login, and fills in what it lacks from the account's previous login. `action` is its number from
     // beginAction(). Returns false and stores nothing if the login is outdated, for example because the account has

@@ -26,8 +26,8 @@ class QDir;
 class QUrl;
 class QVariant;
 
-// The levels are those of the log library spdlog, so that a host that uses spdlog can pass its constants. They are only
-// declared here. So a host that doesn't use spdlog needn't have its headers.
+// The levels are those of the log library spdlog, so that a host that uses spdlog can pass its constants. This header
+// declares their type itself, so a host that doesn't use spdlog needn't have its headers.
 namespace spdlog {
 namespace level {
 enum level_enum : int;

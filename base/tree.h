@@ -2,7 +2,8 @@
 // A tree whose nodes are known by integer ids. CloudCache, which holds the classic tree, derives from it.
 //
 // A subclass provides the children, parent and name of a single node. This class builds searches and walks from them.
-// It has no lock. If several threads change the tree, the subclass overrides childrenOf() and locks a mutex there.
+// It has no lock. Its childrenOf() reads the children one by one, and may miss some if another thread changes the tree
+// meanwhile. A subclass can override childrenOf() to read the whole list at once, as CloudCache does.
 //
 // The visitor of foreachChild() may change the tree, because the children of a node are listed before the node is
 // visited. A walk ends even if wrong parent ids form a ring.

@@ -15,8 +15,8 @@ Disk diskOf(const QString& path);
 
 struct DiskLoad {
     int device = -1;  // number of the disk; -1 if no disk is known for the path
-    // Percentage of the time since the last call for this disk in which it was busy. -1 if there was no call in the
-    // last ten seconds. A call within half a second gets the last result again.
+    // How busy the disk was since the last call for it, in percent of that time. -1 if there was no call in the last
+    // ten seconds. A call within half a second gets the last result again.
     int busyPercent = -1;
     int queueDepth = -1;  // requests that the disk is working on
 };

@@ -13,7 +13,7 @@
 namespace {
 // Knows which files other processes have locked for writing. It takes the system milliseconds to list all locks of the
 // machine, and no process can lock anything meanwhile. So the threads share the list. If a thread needs a new list
-// while another one is reading it, it waits for the next reading: the current one may lack the newest locks.
+// while another thread is reading one, it waits for the next reading: the current one may lack the newest locks.
 class LockList {
     using Clock = std::chrono::steady_clock;
 

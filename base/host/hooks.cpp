@@ -39,8 +39,8 @@ public:
     }
     ~Call() {
         --callsOfThisThread;
-        // Before the mutex is locked: if this is the last reference, it destroys objects of the host. Their destructors
-        // may call the library, which may need the mutex.
+        // Release the hooks before the mutex is locked: if this is the last reference to them, objects of the host are
+        // destroyed. Their destructors may call the library, which may need the mutex.
         hooks.reset();
         std::lock_guard lock(installed().mutex);
         auto& threads = installed().threads;

@@ -9,7 +9,7 @@
 struct CLOUD_API BlockData {
     QString folderPath;
     QString seqNo;
-    QString plsid;  // that of the waiting uploads; if the folder's task is missing, a new one gets it as its lsid
+    QString plsid;  // the plsid of the waiting uploads; if the folder's task is missing, its new task gets this lsid
 
     bool operator==(const BlockData& other) const {
         return folderPath == other.folderPath && seqNo == other.seqNo && plsid == other.plsid;

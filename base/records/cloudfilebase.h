@@ -15,7 +15,6 @@
 enum NodeType { NodeFolder = 2, NodeFile = 3, NodeUnknown = 4 };
 enum OperType { OperUpload = 1, OperDownload = 2, OperUnknown = 3 };
 
-// The numbers of a record. They have a struct of their own, so that copying a record copies all of them.
 struct CLOUD_API CloudFileNumbers {
     QAtomicInt id{-1};  // id of its database row; -1: none yet
     QAtomicInt accountId{-1};

@@ -25,7 +25,7 @@ private:
 
 struct CLOUD_API CloudContentReqBase {
     QString account;
-    QString catalogID;   // the folder; "/": the root, for the PDS API; empty: a shared space's root
+    QString catalogID;   // the folder; for the root "/" (PDS API) or an empty text (families and groups)
     QString contentID;   // the file, if the request is about a file
     QString revisionID;  // a version of the file; empty: the current one
     QString cloudID;     // the family or group

@@ -36,8 +36,8 @@ QDateTime fromCompactString(const QString& text) {
     const QTime time(part(8, 2), part(10, 2), part(12, 2));
     if (!day.isValid() || !time.isValid()) return {};
     const qint64 asUtc = QDateTime(day, time, Qt::UTC).toMSecsSinceEpoch();
-    // When the clocks change, some local times exist twice, and others don't exist. This takes the first of two, and
-    // returns an invalid time for one that doesn't exist.
+    // When the clocks change, some local times exist twice, and others don't exist. So try the UTC offset of the day
+    // before, which gives the first of two times, then that of the day after. If neither fits, the time doesn't exist.
     for (const qint64 dayBeside : {-86'400'000, 86'400'000}) {
         const int offset = localTime(asUtc + dayBeside).offsetFromUtc();
         const QDateTime found = localTime(asUtc - offset * qint64(1000));

@@ -13,12 +13,13 @@
 namespace {
 using namespace result;
 
-// What an error makes impossible. Each value includes the ones above it.
+// What an error makes impossible. Each value includes the ones above it. When a failed task is started again, it loses
+// its error.
 enum Ends {
     Nothing,  // the next try may succeed, for example if another program had locked the file
     Tries,    // another try fails, too, until something changes, such as the file or its name
-    Upload,   // a file with this error isn't uploaded until it is started again
-    Task,     // a folder with this error isn't created until it is started again
+    Upload,   // on the disk, a waiting file with this error fails without being uploaded
+    Task,     // an upload's folder with this error isn't created; on the mounted drive, no login starts a task with it
     Below,    // nothing is uploaded into a folder with this error
 };
 
@@ -261,7 +262,7 @@ qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCo
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
     // With these codes, the service says that it doesn't know a file or folder. Their texts are for uploads, where the
-    // target folder is missing. In a download, the requested file or folder itself is.
+    // target folder is missing. In a download, the requested file or folder itself is missing.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);

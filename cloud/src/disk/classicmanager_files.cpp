@@ -318,7 +318,8 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // CloudDiskManager (copiesAnywhere) can't move anything into the safe box: that space's client always refuses it.
+    // CloudDiskManager (copiesAnywhere) uses the safe box's client for moves into the safe box. This client refuses all
+    // moves, so they fail.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

@@ -21,8 +21,8 @@ struct Spelling {
 };
 
 // Returns the routes of the modules that a companion uses, in the order of `routes`. Companions rely on these rules:
-// - Routes of other modules are skipped. But when as many routes are found as the companion has modules, the next route
-//   of another module ends the search.
+// - Until as many routes are found as the companion has modules, routes of other modules are skipped. After that, the
+//   next of them ends the search.
 // - If several routes of a module are found, the last one counts.
 // - The system service gets only the first route that is found.
 JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {

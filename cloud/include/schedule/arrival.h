@@ -14,7 +14,7 @@ using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVect
 
 struct Arrival {
     // Must be the first member, so that it is destroyed after `run`. When the classic façade is destroyed, it waits
-    // until `tell` is gone. After that, the host may destroy the task store, too, which the run needs.
+    // until `tell` is gone. After that, the host may also destroy the task store, which the run needs.
     TellEnds tell;
     TaskRunPtr run;
     std::unique_ptr<DownloadInProgress> file;

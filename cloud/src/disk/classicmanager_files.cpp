@@ -318,8 +318,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // CloudDiskManager (copiesAnywhere) uses the safe box's client for moves into the safe box. This client refuses all
-    // moves, so they fail.
+    // CloudDiskManager (copiesAnywhere) lets moves into the safe box fail: the safe box's client refuses all moves.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

@@ -33,7 +33,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
 // Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);
 // Returns whether the local file has changed since an older request, which may have created a file at the service. On
-// the disk, that file has to be found first, by the old digest.
+// the disk, PdsUpload first searches for that file by the old digest, and replaces it instead of creating a second one.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
 // Returns whether the file or folder `sid` belongs to another upload task. A task that searches the service for its own
 // file or folder may find that one, too.

@@ -79,9 +79,10 @@ protected:
     void open();
     void close();
 
-    // The time limit for commands that change something. A failed check doesn't shorten it, unlike UsualLimit: a slow
-    // companion may still carry the command out, and the user would repeat it. But if a second check shows that the
-    // companion hangs, the command isn't sent. The code recognizes these commands by the extra millisecond.
+    // The time limit for commands that change something. Unlike UsualLimit, it isn't shortened after a failed check.
+    // Otherwise a command could seem to have failed while a slow companion still carries it out, and the user would
+    // repeat it. But if a second check shows that the companion hangs, the command isn't sent. The code recognizes
+    // these commands by the extra millisecond.
     static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
 
     // Sends a command, which is a word and a JSON object, and blocks until the companion has answered. Failures are

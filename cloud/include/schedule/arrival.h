@@ -13,8 +13,8 @@
 using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
 
 struct Arrival {
-    // Must be the first member, so that it is destroyed after `run`. The classic façade's end waits only while `tell`
-    // exists. After that, the host may destroy the task store, which the run needs.
+    // Must be the first member, so that it is destroyed after `run`. When the classic façade is destroyed, it waits
+    // until `tell` is gone. After that, the host may also destroy the task store, which the run needs.
     TellEnds tell;
     TaskRunPtr run;
     std::unique_ptr<DownloadInProgress> file;

@@ -11,7 +11,8 @@ inline WorkersEnd& endOfTransfers() {
     return only;
 }
 // A thread keeps the returned object while it works on transfers. Then its requests can be broken off when the process
-// or the façade ends. It doesn't give requests more tries: for that, the thread creates another Patience.
+// or the façade ends. A Patience can also give requests more tries, but this one doesn't: for that, the thread creates
+// another one.
 inline Patience untilTransfersEnd() { return endOfTransfers().patience(1); }
 inline std::chrono::milliseconds timeForTransfersEnd() {
     const std::chrono::milliseconds left = endOfTransfers().timeLeft();

@@ -318,7 +318,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    // CloudDiskManager (copiesAnywhere) can't move anything into the safe box: that space's client always refuses it.
+    // CloudDiskManager (copiesAnywhere) lets moves into the safe box fail: the safe box's client refuses all moves.
     const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;

@@ -137,7 +137,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         same::noteStamp(*file, stamp);  // from before the hashing, so that a later change is noticed
         noteFolder(*CloudDiskCache::instance(), *file);
         // If the last attempt has failed, it may still have created the file. uploadCompleteFailed keeps a family album
-        // from getting the file twice. The error is cleared, because the answer may bring another error.
+        // from getting the file twice. Clear the error, or it would be taken for the answer to this request.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }
@@ -153,7 +153,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const bool isWhole = copy.status2 == STAGE_RAPID;
         if (isWhole) noteVideoCapture(copy, task::Ok, true);
         file->setlocalStamp(copy.getlocalStamp());
-        file->setcontentHash(copy.getHASH());  // the same as HASH: this upload replaces nothing (isRenewal())
+        file->setcontentHash(copy.getHASH());  // equal to HASH: tells isRenewal() that this upload replaces nothing
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, factsOf(copy, isWhole));
         if (const auto known = row.task.dynamicCast<CloudFile>()) {

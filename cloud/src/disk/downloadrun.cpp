@@ -160,8 +160,8 @@ qint64 DownloadRun::lookOnceMore() {
 
 // ---- the bytes ----
 
-// Returns whether another task of the same folder has downloaded this local file. If two files of a folder have the
-// same name and content, they may share one local file.
+// Returns whether another task of the same folder has downloaded this local file. Two files of a folder may share one
+// local file if they have the same name and content. Then it mustn't be replaced: the other task's file would be lost.
 static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
     // A file that was requested by itself replaces what the user has chosen. On the classic tree, no file has a plsid.
     if (file.getplsid().isEmpty()) return false;

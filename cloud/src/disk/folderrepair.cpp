@@ -54,7 +54,9 @@ qint64 FolderRepair::recreate(const QString& folderLsid, const QString& goneSid,
             return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
         }
         const bool isIdle = cache().book().awaitRun(folderLsid, LongestWait);
-        if (isIdle && wasIdle) return task::ParentNotRepaired;  // the folder is paused, stopped or has failed
+        // The first time, another thread may have had the run until just now. If take() then still gives no run, the
+        // folder is paused, stopped or has failed, for example.
+        if (isIdle && wasIdle) return task::ParentNotRepaired;
         wasIdle = isIdle;
     }
 }

@@ -43,7 +43,8 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
     if (code == task::StopRequested || (!isThere && code != task::Ok && !isRefused)) return code;
     if (digest) *digest = there;
     // True if the service has no content that could get lost. While the file's first upload isn't complete, the service
-    // gives no address for a download (net::Unusable). After some refusals, somebody else's content may be there.
+    // gives no address for a download (net::Unusable). After a refusal that isn't listed here, somebody else's content
+    // may be there.
     const bool isNothing = !isThere && (code == task::Ok || task::isForgottenUpload(code) ||
                                         (code == net::Unusable && upload.getcontentHash().isEmpty()));
     return isNothing || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);

@@ -21,8 +21,8 @@ struct Spelling {
 };
 
 // Returns the routes of the modules that a companion uses, in the order of `routes`. Companions rely on these rules:
-// - Routes of other modules are skipped. But when as many routes are found as the companion has modules, the next route
-//   of another module ends the search.
+// - A route of another module is skipped. But it ends the search if at least as many routes have been found as the
+//   companion uses modules.
 // - If several routes of a module are found, the last one counts.
 // - The system service gets only the first route that is found.
 JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {

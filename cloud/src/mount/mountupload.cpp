@@ -68,8 +68,8 @@ qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
     if (!m_file->getHASH().isEmpty()) {  // an earlier request may have created the file
-        // If an upload had begun and the local file's size or date differs, the content has changed. Comparing it again
-        // is needless, because UploadRun::attempt() has normally done that.
+        // If an upload had begun, UploadRun::attempt() has normally compared the content already. So if the local
+        // file's size or date still differs from the stored one, the content has changed, and isn't compared again.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;

@@ -83,8 +83,8 @@ qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
 }
 
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
-    // openMode < 0: there was an older copy that the user had edited, and the host has opened that one. It opens the
-    // new file, too, unless a file with the same content was there already.
+    // openMode < 0: the host has already opened an older copy, which the user had edited. It also opens the new file,
+    // unless a file with the same content was already at place.path.
     if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
     store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);
     same::noteStamp(*file, place.stamp);

@@ -120,7 +120,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         park(run);
         return 0;
     }
-    if (code == result::FileChanged && !m_isClassic) {  // the classic API could create a second file
+    if (code == result::FileChanged && !m_isClassic) {  // by the classic API, another try could create a second file
         UploadEnds().sendAgain(run);
         m_hasNoResult = true;
         return 0;

@@ -39,8 +39,8 @@ void TaskProcessThread::beginUpload(const QString& key) {
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
     // Only a few threads at a time may create files together (Turns::Places::gathering). Otherwise too many files would
-    // get an address, and some addresses would expire before their file is sent. This limit doesn't count for a file
-    // that is sent alone. So if no other file was found, this one goes back to the line.
+    // get an address, and some addresses would expire before their file is sent. So if no other file was found, this
+    // one goes back to the line, to be sent alone: then it no longer takes up one of these places.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }

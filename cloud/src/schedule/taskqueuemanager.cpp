@@ -21,8 +21,9 @@ TaskQueueManager::TaskQueueManager()
       m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
                   [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
-    // These steps end the pools even if there is no façade. The loops of a façade must end before the pools. So the
-    // step that waits for the pools is registered last, when the process is already ending.
+    // These steps end the pools even if there is no façade. A façade's own step has to run first: it ends other threads
+    // that use the pools, such as those of the mounted drive. Steps of one stage run in the order in which they were
+    // registered. So the step that waits for the pools is registered last, when the process is already ending.
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         const auto hasEnded = [] { return instance()->stopAllPools(); };
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {

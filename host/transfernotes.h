@@ -23,7 +23,7 @@ public:
     // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
     // Notes the requested files and folders if the library may still be scanning them. Call this before everything is
-    // stopped. The stop also ends the scans, and after that this may note nothing.
+    // stopped: the stop also ends the scans, so afterwards this may note nothing.
     void addUnfound();
     // Notes the requests that have no task in `taken`. Call it if the process ends before the library has answered.
     void addUntaken(const Tasks& taken);

@@ -83,7 +83,8 @@ public:
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
         QObject::connect(&timer, &QTimer::timeout, [this] {
             const int cuts = this->service.connectionsEnded();
-            if (cuts == cutsBefore) return;  // no new cut: let addresses stay valid, as slow transfers still need them
+            // Addresses expire only after a new cut. Once a second would be too often for slow transfers.
+            if (cuts == cutsBefore) return;
             cutsBefore = cuts;
             this->service.expireAddresses();
             ++expiries;

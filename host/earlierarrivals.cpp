@@ -4,8 +4,8 @@
 
 using Item = RemoteDrive::Item;
 
-// Looks at the stage (status2), too: a file that has arrived doesn't keep the status "finished" if the user clears the
-// list of transfers, or if the file waits again after an interrupted upload.
+// Looks at the stage (status2), too, because the task of a file that has arrived isn't always finished: see
+// task::hasArrived().
 void EarlierArrivals::note(const Task& folder) {
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
         if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))

@@ -13,8 +13,8 @@ public:
     // Notes which files of the folder have arrived. Call this before the folder is requested again. The request lets
     // changed files wait again, and their tasks no longer show that they had arrived.
     void note(const Task& folder);
-    // Lets findDeleted() look for the noted files. Call this after the folder was requested again, with
-    // its current record.
+    // Lets findDeleted() look for the noted files. Call this after the folder was requested again, with its current
+    // record: the library may have loaded the tasks again since note().
     void add(const Task& folder);
     bool isEmpty() const { return files.isEmpty(); }
     // Returns the local paths of the files that aren't in the cloud any more. If a whole folder was deleted, its path

@@ -61,7 +61,7 @@ Failure tasks::whyFailed(const Task& reason, const Task& task) {
     if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
     const QString gone = about + ": It isn't here any more and hasn't been uploaded.";
     // Don't advise "clear" for a file in a folder: it may remove the folder's task, and then the next "put" could make
-    // a second folder in the cloud. Without "clear", this "put" takes the file off the list.
+    // a second folder in the cloud. Without "clear", the next "put" of the folder takes the file off the list.
     return {Failure::General, reason == task ? gone + ' ' + quotedCommand("clear") + " takes it off the list." : gone};
 }
 

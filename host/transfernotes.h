@@ -22,13 +22,14 @@ public:
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
     // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
-    // Notes the requested files and folders if the library may still be scanning them. Call this before stopping
-    // everything: that also ends the scans, and then nothing would be noted.
+    // Notes the requested files and folders if the library may still be scanning them. Call this before everything is
+    // stopped: the stop also ends the scans, so afterwards this may note nothing.
     void addUnfound();
     // Notes the requests that have no task in `taken`. Call it if the process ends before the library has answered.
     void addUntaken(const Tasks& taken);
     void clear() { m_stopped = m_before = {}; }
-    // Deletes the notes with these names. `unknown` has the names that fit no task; those with a note are removed.
+    // Deletes the notes with these names. `unknown` has the names that fit no task. Those that fit a note are removed
+    // from it.
     void clear(const QStringList& names, QStringList& unknown);
 
 private:

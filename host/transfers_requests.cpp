@@ -356,8 +356,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             if (request.type == kind) chosen << request;
         download(chosen);
     };
-    // Requests the files before the folders, which take longer. Meanwhile the user could save something under a name
-    // that missingOf() has chosen for a file.
+    // Requests the files before the folders, which take longer. Otherwise the user could meanwhile save something under
+    // a name that missingOf() has chosen for a file, and the download would replace it.
     const auto ask = [&] {
         askFor(CloudH5DownloadRequest::File);
         askFor(CloudH5DownloadRequest::Folder);

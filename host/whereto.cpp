@@ -30,10 +30,11 @@ QString commandText(const Options& options, const QString& verb, const QStringLi
 
 namespace {
 
-// The last name of a command can mean one more file to transfer, or the target folder. To tell which, users type:
+// The last name of a command can mean one more file to transfer, or the target folder. To say which, users change the
+// end of the command.
 struct Readings {
-    QString forAll;  // this target behind the last name, if that is one more file: "/" or "."
-    QString place;   // this path instead of the last name, if that is the target folder; empty if there is none
+    QString forAll;  // to transfer the last name, too, they add this target: "/" or "."
+    QString place;   // to make it the target, they type this path instead; empty if there is no such folder
 };
 
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,

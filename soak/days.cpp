@@ -298,8 +298,9 @@ void Game::Days::sleep() {
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    // Don't change permissions while the download is paused: old files would look edited, and the library would keep
-    // them beside the new ones. Only their digests could show the truth, but the tasks have those of the new versions.
+    // Don't change permissions while the download is paused. Afterwards the library compares a file's content with the
+    // digest in its task, which may already be that of the new version. Then the old file would count as edited, and
+    // stay beside the new one.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }

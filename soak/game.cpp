@@ -343,8 +343,8 @@ void Game::clearFinished() {
     }
 }
 
-// Removes a file from a folder's list of finished files. If an outdated page still shows an unfinished file there, the
-// transfer of this file must go on.
+// Removes a file from a folder's list of finished files. If the user's page is out of date, the file may be on its way
+// again. Then its transfer must go on.
 void Game::clearOne() {
     Wish* const wish = anyWish();
     if (!wish) return;

@@ -254,7 +254,7 @@ QJsonObject Game::Meanwhile::disturb(const QJsonObject& call) {
     const QJsonObject ended = m_game.ask("quiet");
     m_lost.clear();
     for (const QJsonValue& path : ended["lost"].toArray()) m_lost << path.toString();
-    // If steps overlap and an earlier one ends last, another user may be logged in now.
+    // A step that runs in a hook or twice may end after later steps. Then another user may be logged in now, or nobody.
     const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;
     if (!isHere || mayBeOther) m_game.logIn(m_person);
     return ended["answers"][call["do"].toString()].toObject();

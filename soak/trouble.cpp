@@ -44,7 +44,8 @@ const TroubleKind Troubles[] = {
     {"is slow", [](Cloud& service, Random& random) { service.slow(random.between(50'000, 5'000'000)); }},
     {"answers late",
      [](Cloud& service, Random& random) {
-         // At least 5000 bytes a second: a large batch has an answer of 20 KB, and a logout waits only ten seconds.
+         // At least 5000 bytes a second. The answer to a large batch has 20 KB, and a logout that has to wait for it
+         // fails after ten seconds.
          service.slow(random.between(5000, 50'000), {random.of(Calls), {}, 1, random.between(1, 10)});
      }},
     {"expires addresses", [](Cloud& service, Random&) { service.expireAddresses(); }},

@@ -170,7 +170,8 @@ milliseconds ThreadPool::creationDelay(int failStreak) {
 }
 
 void ThreadPool::startWorker(Kind kind) {
-    // Starts the thread of ThreadRetries before the first worker: later the system might refuse it.
+    // Starts the thread of ThreadRetries before the first worker: later the system might refuse it. The constructor of
+    // the pool would be too early, because some pools are created while the library loads.
     ThreadRetries::instance().prepare();
     workers.emplace_back();
     const auto self = std::prev(workers.end());

@@ -43,7 +43,7 @@ constexpr qint64 alwaysCheckedBytes = 2 << 20;
 const char* const doubtSuffix = ".doubt";
 
 // readFirstPage fails if the password doesn't fit, so it must run before anything is written. In a new file,
-// makeFirstPage writes the first page with the salt. Otherwise another process could choose a salt of its own.
+// makeFirstPage writes the first page, with the salt, at once. Otherwise another process could choose another salt.
 const char* const readFirstPage = "SELECT count(*) FROM sqlite_master";
 const char* const makeFirstPage = "BEGIN IMMEDIATE; COMMIT";
 const char* const readAlone = "PRAGMA locking_mode=EXCLUSIVE; SELECT count(*) FROM sqlite_master";

@@ -119,8 +119,8 @@ struct FieldOf {
     }
 };
 
-// A field that is a public member. Owner is the class that declares it. If a Record can't be cast to this class, name
-// the derived class that inherits the member: field<&CloudFolder::totalRecord, CloudFolder>().
+// A field that is a public member. By default, Owner is the class that declares it. If a Record can't be cast to that
+// class, name the record class that inherits the member: field<&CloudFolder::totalRecord, CloudFolder>().
 template <auto Member, class Owner = typename MemberTraits<decltype(Member)>::Owner,
           class Conversion = Plain<typename MemberTraits<decltype(Member)>::Type>>
 FieldOf<Owner, Member, Member, Conversion> field() {

@@ -2,8 +2,8 @@
 // The results of an HTTP exchange.
 //
 // The numbers are those of libcurl. base/text/errorcodemanagement.cpp lists those that mean "the service wasn't
-// reached". Callers get these results and other codes in the same variable. So a new result must be neither 2 ("more
-// pages follow") nor 100 ("the login has ended").
+// reached". Callers get these results and other codes in the same variable. So a new result mustn't have a number that
+// means something else there, such as 2 ("more pages follow") or 100 ("the login has ended").
 namespace transport {
 enum Result : int {
     AnswerArrived = 0,

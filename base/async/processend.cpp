@@ -72,18 +72,18 @@ void forgetLastCommands() {
     steps.erase(std::remove_if(steps.begin(), steps.end(), isCommand), steps.end());
 }
 
-// Ends the background work when the process exits. If some of it still runs, registers leaveAtOnce() as an exit
-// handler. Handlers run from the newest to the oldest, so this one ends the process before more static objects are
-// destroyed.
+// Ends the background work when the process exits. If some of it still runs, leaveAtOnce() ends the process before
+// another static object is destroyed: exit handlers destroy these objects, and the newest handler runs first. Only
+// on_exit() tells a handler the exit code.
 void endBeforeStatics() {
     forgetLastCommands();
     ProcessEnd::begin();
     if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
 }
 
-// Ends the background work when the process exits, before any static object is destroyed that a job may still use. For
-// that, this is a thread-local object of the main thread: these are destroyed before all static objects. An exit
-// handler could be too late: static objects that are newer than the handler are destroyed before it runs.
+// Ends the background work when the main thread ends the process, while all static objects still exist. The destructor
+// can do this because thread-local objects of the main thread are destroyed before the static ones. An exit handler
+// could be too late: static objects that are newer than the handler are destroyed before it runs.
 struct MainThreadEnd {
     ~MainThreadEnd() { endBeforeStatics(); }
 };

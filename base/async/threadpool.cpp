@@ -170,8 +170,8 @@ milliseconds ThreadPool::creationDelay(int failStreak) {
 }
 
 void ThreadPool::startWorker(Kind kind) {
-    // Starts the thread of ThreadRetries. The constructor of the pool would be too early, because some pools are
-    // created while the library loads.
+    // Starts the thread of ThreadRetries before the first worker: later the system might refuse it. The constructor of
+    // the pool would be too early, because some pools are created while the library loads.
     ThreadRetries::instance().prepare();
     workers.emplace_back();
     const auto self = std::prev(workers.end());
@@ -212,7 +212,7 @@ void ThreadPool::runNextJob(Lock& lock) {
     runCaught(std::move(job));
     lock.lock();
     --running;
-    // The last running job may be the one that ends the process: in endWithProcess(), it waits for the others.
+    // Notifies also if one job still runs: it may have called ProcessEnd::begin(), which waits for the other jobs.
     if (running <= 1) becameIdle.notify_all();
 }
 

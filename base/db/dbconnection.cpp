@@ -43,7 +43,7 @@ constexpr qint64 alwaysCheckedBytes = 2 << 20;
 const char* const doubtSuffix = ".doubt";
 
 // readFirstPage fails if the password doesn't fit, so it must run before anything is written. In a new file,
-// makeFirstPage writes the first page. This page contains the salt, which every later process reads.
+// makeFirstPage writes the first page, with the salt, at once. Otherwise another process could choose another salt.
 const char* const readFirstPage = "SELECT count(*) FROM sqlite_master";
 const char* const makeFirstPage = "BEGIN IMMEDIATE; COMMIT";
 const char* const readAlone = "PRAGMA locking_mode=EXCLUSIVE; SELECT count(*) FROM sqlite_master";
@@ -436,8 +436,8 @@ bool DbConnection::flush() {
         if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;
     }
     // checkpoint() may have left changes in the log, so the log must reach the disk in any case. A database without a
-    // log has a journal, and each transaction ends by emptying it. If the disk still has the old journal after a power
-    // cut, SQLite undoes the transaction.
+    // log has a journal, and each transaction ends by emptying it. This must reach the disk, too: if a power cut brings
+    // the old journal back, SQLite undoes the transaction.
     return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");
 }
 

@@ -30,7 +30,8 @@
 // To store it differently, give field<> a conversion of your own as the third argument (see Plain).
 //
 // A column may also store a member of a class that is derived from Record. Only a ColumnSet for that class can have
-// this column: tasks.columns<CloudFile>({..., "HASH"}). A column may have no field at all.
+// this column. For example, if Record is CloudFileBase: tasks.columns<CloudFile>({..., "HASH"}). A column may have no
+// field at all.
 //
 // A table is a constant, so any thread may use it.
 #include <functional>
@@ -118,8 +119,8 @@ struct FieldOf {
     }
 };
 
-// A field that is a public member. Owner must be named if a class derived from Record inherits the member from another
-// base class: field<&CloudFolder::totalRecord, CloudFolder>().
+// A field that is a public member. By default, Owner is the class that declares it. If a Record can't be cast to that
+// class, name the record class that inherits the member: field<&CloudFolder::totalRecord, CloudFolder>().
 template <auto Member, class Owner = typename MemberTraits<decltype(Member)>::Owner,
           class Conversion = Plain<typename MemberTraits<decltype(Member)>::Type>>
 FieldOf<Owner, Member, Member, Conversion> field() {

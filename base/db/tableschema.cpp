@@ -167,8 +167,8 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
-// Drops this table's index of this name if it lacks the condition `rows`, or always if `rows` is empty. Never drops
-// another table's index: freeName() may return its name if it can't read the file.
+// Drops the index if it lacks the condition `rows`, or always if `rows` is empty. Drops only an index of this table: if
+// freeName() can't read the file, it may return the name of another table's index.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",

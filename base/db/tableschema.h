@@ -15,8 +15,8 @@ enum class Logging { Allowed, Masked };  // whether the log may show a column's 
 
 struct ColumnSchema {
     QString name;
-    QString definition;  // type, constraints and default, as in CREATE TABLE
-    int selector = NoSelector;
+    QString definition;         // type, constraints and default, as in CREATE TABLE
+    int selector = NoSelector;  // the number by which callers name the column
     Logging logging = Logging::Allowed;
 };
 
@@ -39,7 +39,7 @@ public:
     const QString& select() const { return selectText; }                        // "SELECT all columns FROM table "
     int placeOf(const QString& column) const { return names.indexOf(column); }  // position in select(), or -1
     QString columnOf(int selector) const;                                       // empty if no column has this selector
-    int selectorOf(const QString& column) const;                                // NoSelector if the column has none
+    int selectorOf(const QString& column) const;                                // NoSelector if there is none
 
     // Call this at every start. It creates the table, or adds the columns and indexes that a table of an older version
     // lacks. Returns false if a column is still missing, for example on a full disk: then the table can't be used yet.

@@ -28,6 +28,6 @@ CLOUD_API int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, i
 CLOUD_API QStringList getVolumeIds();
 CLOUD_API bool isSystemDrives(const QString& volume);  // true for the first one of getVolumeIds()
 
-// Returns true on computers of a certain product. They have one large volume for both system and files. On them, the
-// client sends the service another channel number.
+// Returns true on computers of the type CloudBook. They have one large volume for the system and for files, so there
+// is no reason to avoid the system's volume.
 CLOUD_API bool isVorDunaCloudBook();

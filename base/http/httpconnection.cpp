@@ -278,8 +278,8 @@ int HttpConnection::connectOnly() {
     return perform();
 }
 
-// libcurl calls this before each try to send the request. It tries again if a proxy has asked for a login, or if a kept
-// connection has broken before an answer came. After such a break, the service may have the request already. So if
+// libcurl calls this before each try to send the request. Another try follows if a proxy has asked for a login, or if a
+// kept connection has broken before an answer came. After such a break, the service may have the request already. So if
 // bytes were sent, this function forbids another try, unless allowRepeating() was called.
 int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
     auto* connection = static_cast<HttpConnection*>(self);

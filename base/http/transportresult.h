@@ -2,8 +2,8 @@
 // The results of an HTTP exchange.
 //
 // The numbers are those of libcurl. base/text/errorcodemanagement.cpp lists those that mean "the service wasn't
-// reached". Callers get these results and other codes in the same variable. So never use a number that means something
-// else there: 2 is "more pages follow", and 100 is "the login has ended".
+// reached". Callers get these results and other codes in the same variable. So a new result mustn't have a number that
+// means something else there, such as 2 ("more pages follow") or 100 ("the login has ended").
 namespace transport {
 enum Result : int {
     AnswerArrived = 0,

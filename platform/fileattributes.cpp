@@ -80,7 +80,7 @@ qint64 firstGap(const QFile& file, qint64 offset) {
 }
 
 namespace {
-// Returns the name of a file in the list of locks: its device and inode. Null if there is no such file.
+// Returns how /proc/locks names the file: by its device and inode. Null if there is no such file.
 QByteArray placeOf(const QString& path) {
     struct stat facts {};
     if (stat(QFile::encodeName(path).constData(), &facts) != 0) return {};

@@ -56,7 +56,8 @@ public:
     // Writes everything committed so far through to the disk.
     bool flush();
 
-    // Moves the log into the file and gives its disk space back, except a reserve for times when the disk is full.
+    // Moves SQLite's write-ahead log into the database file, and gives the log's disk space back, except a reserve for
+    // times when the disk is full.
     // Returns false if that fails, for example because of a transaction, a query with rows left, or another process.
     bool emptyLog();
 

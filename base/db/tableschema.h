@@ -58,7 +58,7 @@ public:
                 const QVariant& key) const;
 
 protected:
-    // Returns the place of the column that has this selector, or -1. A column's place is its position in select().
+    // Returns the place of the column with this selector, or -1. A column's place is its position in the SELECT text.
     int placeOfSelector(int selector) const;
     // Writes the columns at these places, in all rows with a certain value in keyColumn. `values` is never run: it only
     // carries the new values, in the order of `places`, and behind them the value to look for in keyColumn.

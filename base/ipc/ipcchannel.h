@@ -3,7 +3,7 @@
 // time and relies on the order of the virtual functions: never change it.
 #include <string>
 
-// Gets the requests of the system service, on threads of the channel library.
+// Receives the requests that the system service sends, on threads of the channel library.
 class IRequestNotify {
 public:
     virtual void OnRequest(const std::string& /*requestId*/, const std::wstring& /*message*/) {}

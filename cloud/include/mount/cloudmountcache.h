@@ -29,7 +29,6 @@ public:
     void goOn();
     void setSeqNo(const QString&) {}  // no effect: each request has its own number
 
-    // ---- from ids to the task book's keys ----
     TaskBook::Keys keysOf(const QVector<int>& ids) const;  // skips unknown ids
 
     // ---- changes ----

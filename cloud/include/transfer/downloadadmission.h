@@ -41,7 +41,7 @@ struct DownloadHddActiveLimit {
 struct DownloadHddDiskState {
     qint64 rampStartMs = 0;       // when the disk last began to keep up
     qint64 lastEvaluationMs = 0;  // when the limit was last worked out
-    qint64 lastSampleMs = 0;      // when the load last counted for the limit; 0 again if it becomes unknown
+    qint64 lastSampleMs = 0;      // when the load was last measured for the limit
     qint64 busyHighSinceMs = 0;   // since when the disk has had almost no pause
     qint64 protectionStartMs = 0;
     bool protectionActive = false;      // the disk was busy for too long, and hasn't calmed down yet

@@ -82,8 +82,8 @@ public:
     void discard();
 
     // ---- for fileplace.h, which gives the file its final name ----
-    // Writes the content from takeWhole(), if there is any, to a file. If the wanted path is free, this file usually
-    // has no name until takeName(). Otherwise it has the partial file's name until then.
+    // Writes the content from takeWhole() to a file. Does nothing if there is no such content. Until takeName(), the
+    // file usually has no name. If the wanted path is taken, it has the partial file's name.
     int write(const QString& wanted);
     int ensureNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;

@@ -4,7 +4,7 @@
 
 constexpr qint64 NoClient = net::Failed;
 
-// ---- files and folders: the service does this in a batch task ----
+// ---- files and folders: the service moves them in the background ----
 
 qint64 CloudDiskPDSManager::h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId) {
     if (missesSpace(request.businessType, request.dstBusinessType, request.dstDirId)) return NoClient;

@@ -114,6 +114,32 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     expectAllIn("second");
 }
 
+TEST(Package, TheSecondProgramOfThePagesBringsAFolderToAFamilyAndBack) {
+    const QString first = CLOUD_SOURCE "/tests/package/transfers/";
+    const QByteArray page = readFile(CLOUD_SOURCE "/docs/pages.md");
+    const QByteArray call = "return share(words[2], words[5], words[6]);";
+    const int begin = page.indexOf("#include \"base/text/errorcodemanagement.h\"\n");
+    ASSERT_TRUE(begin > 0 && page.contains('`' + call + '`'));
+    const QByteArray functions = page.mid(begin, page.indexOf("```", begin) - begin);
+
+    const QTemporaryDir dir;
+    writeFile(dir.filePath("source/CMakeLists.txt"), readFile(first + "CMakeLists.txt"));
+    writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
+                                                  .replace("int main(", functions + "int main(")
+                                                  .replace("// Make a folder", call + "// Make a folder"));
+    const QString program = build(dir.filePath("source"), dir) + "/transfers";
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
+    Cloud service;
+    service.family("Home");
+    writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
+    writeFile(dir.filePath("Trips/sub/file"), noise(5_MiB));
+    const QStringList words{dir.filePath("settings"), Cloud::Account, Cloud::Password, "unused", dir.filePath("Trips")};
+    run(program, words + QStringList(dir.filePath("first")));
+    run("diff", {"-r", dir.filePath("Trips"), dir.filePath("first/Trips")});
+    writeFile(dir.filePath("Trips/sub/a:b"), "text");
+    EXPECT_TRUE(run(program, words + QStringList("none"), 1).contains("  a:b: The name isn't valid."));
+}
+
 TEST(Package, HostsGetAllThatItsHeadersOffer) {
     if (!sanitizerFlags().isEmpty()) GTEST_SKIP() << "the library offers the same there";
     const QTemporaryDir dir;

@@ -30,7 +30,8 @@ static int fail(const QString& what, qint64 code) { return fail(what, "code " + 
 
 static int user() { return AccountManager::instance()->getCurrentUserID(); }
 
-// The files and folders that are on their way, are paused or have failed. With the id of a folder: the files in it.
+// Returns a row for each file and folder that is on its way, is paused or has failed. To get the rows of the files in a
+// folder, pass the "LSID" of the folder's row.
 static QJsonArray rows(List list, const QString& folder = {}) {
     QJsonValue page;
     ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000, page, 0, {}, 0);
@@ -57,7 +58,7 @@ static bool awaitEnd(List list) {
         for (const QJsonValue file : rows(list, row["LSID"].toString())) report(file, "  ");
         if (hasFailed(row)) failed << row["LSID"].toString();
     }
-    // 3 gives up what has failed. Otherwise the next run would report it, too. 2 would try it again.
+    // Command 3 gives up what has failed. Otherwise the next run would report it, too. Command 2 would try it again.
     if (!failed.isEmpty()) ICloudDisk::instance()->h5OperateTransferEx(user(), list, 3, failed, {}, 0, {});
     return left.isEmpty();
 }

@@ -299,8 +299,8 @@ void Game::Days::sleep() {
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
     // Don't change permissions while the download is paused. They change the file's stamp, so the library compares the
-    // content with the digest in the task instead. That may already be the new version's digest. Then the old file would
-    // count as edited, and stay beside the new one.
+    // content with the digest in the task instead. That may already be the new version's digest. Then the old file
+    // would count as edited, and stay beside the new one.
     if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }

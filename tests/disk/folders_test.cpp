@@ -206,7 +206,8 @@ TEST_F(FoldersTest, AFileThatWasMadeBeforeAKillIsFoundAgain) {
         const AnnouncedUpload newer{"its hash", fileStamp(dir.filePath(name))};
         EXPECT_EQ(disk().keepAnnounced({{lsid, newer}}), QStringList(lsid));
         CloudDiskPDSManager::Files files{cache().at(lsid)}, succeeded, failed;
-        // The batch leaves out this file, because an earlier request may have created it. So the batch is empty and fails.
+        // The batch leaves out this file, because an earlier request may have created it. So the batch is empty, and
+        // fails.
         EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
         EXPECT_EQ(upload(cache().at(lsid)), 0);
         EXPECT_TRUE(isFinished(cache().at(lsid)));

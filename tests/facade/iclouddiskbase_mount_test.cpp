@@ -838,8 +838,8 @@ TEST_F(MountedTransfers, AnotherLoginOfTheSameUserDisturbsNoRequest) {
 TEST_F(MountedTransfers, WhatWasRequestedRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
-    // No upload begins, so the logout interrupts none. After an interruption the next try would first wait some seconds,
-    // because the file may have arrived all the same.
+    // No upload begins, so the logout interrupts none. After an interruption the next try would first wait some
+    // seconds, because the file may have arrived all the same.
     tasks().book().shut(Gate::PauseUploads);
     const auto leaveDuring = [](int moment, Direction direction, const std::function<int()>& ask) {
         const int made = all(direction).size() + 1 + moment * Files / Moments;

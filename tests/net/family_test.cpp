@@ -125,7 +125,8 @@ TEST_F(FamilyWire, EveryRequestIsWhatTheServiceReads) {
         {"modifyCloudPhoto", "{'cloudID':'f','photoName':'n','photoID':'c'}", renaming(112, true)},
         {"deleteCloudPhoto", "{'cloudID':'f','photoID':'a/c'}",
          [&](Net& client) { client.deleteContent(entries(112), result); }},
-        // This sends two requests: the first one deletes the files, the second one the folders. Only the last one is compared.
+        // This sends two requests: the first one deletes the files, the second one the folders. Only the second one is
+        // compared.
         {"deleteCloudDocV2", "{'cloudID':'f','catalogType':3,'catalogIDs':['a/c']}",
          [&](Net& client) { client.deleteContent(entries(), result); }},
         {"deleteContents", "{'cloudID':'f','path':'p','cloudType':1,'catalogType':3,'contentIDList':['1','2']}",

@@ -500,8 +500,8 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     };
     const int code = int(manager().sendOnly(id, endLater));
     checkError(account, code);
-    // Only after a failure the next upload waits. Other codes only mean that the file had no run, for example because its
-    // id was queued twice.
+    // Only after a failure the next upload waits. Otherwise the code just means that the file had no run, for example
+    // because its id was queued twice.
     if (code != 0 && task::state(file->status) == task::State::Held) {
         nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
         RefreshListUI(41, 7);

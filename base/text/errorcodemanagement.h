@@ -27,8 +27,8 @@ bool isLasting(qint64 code);
 // True if the service no longer knows an upload. Only for codes that answer a request about that upload.
 bool isForgottenUpload(qint64 code);
 // True if the service has refused the request for another reason than the login. This is judged by the number: nearly
-// all codes from 1000000 on count. So smaller codes of the service give false, and some codes of this library give true,
-// such as LocalPathTooLong.
+// all codes from 1000000 on count. So smaller codes of the service give false, and some codes of this library, such as
+// LocalPathTooLong, give true.
 bool isOfService(qint64 code);
 
 // True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next

@@ -355,8 +355,8 @@ TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     EXPECT_EQ(service.tree().size(), 4u);
 }
 
-// The answer to the first attempt gets lost, and the local file changes. The second attempt finds the old content at the
-// service, but fails to replace it. Then another device changes the file there, and this change has to stay.
+// The answer to the first attempt gets lost, and the local file changes. The second attempt finds the old content at
+// the service, but fails to replace it. Then another device changes the file there, and this change has to stay.
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));

@@ -28,7 +28,7 @@ public:
     QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
     QVector<Task> partsOf(const Task& task) const override;
-    bool isRead(const Task& task) const override {
+    bool hasScanEnded(const Task& task) const override {
         return task->nodeType != NodeFolder || task->scanFinished != SCAN_DUE;
     }
     qint64 sizeOf(const Task& task) const override;

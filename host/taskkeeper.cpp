@@ -28,7 +28,8 @@ bool TaskKeeper::hasFailed(const Task& task) {
 }
 
 bool TaskKeeper::isLeft(const Task& task) {
-    return !task::isOver(task->status) || (task::state(task->status) != task::State::Stopped && !of(task).isRead(task));
+    return !task::isOver(task->status) ||
+           (task::state(task->status) != task::State::Stopped && !of(task).hasScanEnded(task));
 }
 
 // ---- The tasks of all keepers

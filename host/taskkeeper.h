@@ -30,7 +30,7 @@ public:
     virtual QVector<Task> partsOf(const Task& task) const { return {task}; }
     // Returns the tasks that may tell why `task` has failed.
     virtual QVector<Task> reasonsOf(const Task& task) const { return partsOf(task); }
-    virtual bool isRead(const Task&) const { return true; }  // false until the scan of a folder has ended
+    virtual bool hasScanEnded(const Task&) const { return true; }  // also true for a file
     virtual qint64 sizeOf(const Task& task) const { return task->size; }
 
     // Returns whether the task has failed. On the disk this includes a folder that has ended with failed files in it.

@@ -265,7 +265,7 @@ void Transfers::follow() {
         place.serve(TickMs, obey);
     }
     if (isInterrupted()) throw interrupted(true);
-    place.part(obey);
+    place.answerWatcher(obey);
     terminal::showStatus({});
     reportFolders();
     for (auto entry = missing.cbegin(); entry != missing.cend(); ++entry)

@@ -53,7 +53,7 @@ private:
     // calls the library, such as comparing files.
     void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
     [[noreturn]] void leaveRequest(bool isOfLibrary);
-    void takeRest(const Ask& ask);
+    void askAndWatch(const Ask& ask);
     void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);
     Tasks goneOf(const QVector<QString>& paths) const;

@@ -94,7 +94,7 @@ void Transfers::leaveRequest(bool isOfLibrary) {
 
 // Sends the request by ask(), and watches the tasks that the library makes for it. If the library refuses only some of
 // the files, prints the refusal. If there is no task for the request at all, throws the refusal.
-void Transfers::takeRest(const Ask& ask) {
+void Transfers::askAndWatch(const Ask& ask) {
     std::optional<Failure> refusal;
     const int before = asked.size();
     watchAgain(findMade());
@@ -116,7 +116,7 @@ void Transfers::takeRest(const Ask& ask) {
 void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask) {
     findMade = [find] { return filtered(find(), [](const Task& task) { return !task::isOver(task->status); }); };
     classictasks::holdBack();
-    takeRest(ask);
+    askAndWatch(ask);
     classictasks::goOn();
 }
 
@@ -132,7 +132,7 @@ void Transfers::watchNew(int count, const Ask& ask) {
             if (!before.contains(task) && TaskKeeper::of(task).kind() == keeper) found << task;
         return found;
     };
-    takeRest(ask);
+    askAndWatch(ask);
     if (asked.size() == askedBefore + count || missing.contains({})) return;
     terminal::warn("Not everything could be taken; the log says why.");
     missing[{}] = Failure::General;

@@ -120,7 +120,7 @@ void Workplace::answerOne(int patienceMs, const Answer& answer) {
     sinceQuestion.start();
 }
 
-void Workplace::part(const Answer& answer) {
+void Workplace::answerWatcher(const Answer& answer) {
     constexpr int PatienceWithWatchersMs = 3 * LookEveryMs;
     if (sinceQuestion.isValid() && sinceQuestion.elapsed() < PatienceWithWatchersMs)
         answerOne(PatienceWithWatchersMs, answer);

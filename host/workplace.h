@@ -26,7 +26,7 @@ public:
 
     // Call this after the last transfer. If another terminal is showing the transfers, this answers it once more, so
     // that it can show how they have ended.
-    void part(const Answer& answer);
+    void answerWatcher(const Answer& answer);
 
     // Sends a command to the process that transfers files, and returns its answer. If that process works for another
     // account, the answer only has a "problem". If there is no such process, or if it is too busy to begin in time, the

@@ -91,8 +91,8 @@ private:
     void addWorkers();                             // as many as the jobs need
     void work(Kind kind, Workers::iterator self);  // what each worker thread runs
     void runCaught(std::function<void()> job) const;
-    enum class WaitFor { WhomItMay, Everyone };
-    bool stopUntil(std::chrono::steady_clock::time_point deadline, WaitFor whom = WaitFor::WhomItMay);
+    enum class WaitFor { Others, Everyone };  // Others: leaves out the jobs that stop() doesn't wait for
+    bool stopUntil(std::chrono::steady_clock::time_point deadline, WaitFor whom = WaitFor::Others);
     void joinLeft();
 
     const unsigned minNumThreads;

@@ -212,8 +212,9 @@ bool DbConnection::openLocked(const QString& password) {
         replaceDamaged(path, password);
         code = openWithPassword(password, readFirstPage);
     }
-    // SQLITE_CANTOPEN counts as a lack of room, too: a full disk may not even have had room for the database's folder.
-    lacksRoom = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;
+    // After SQLITE_CANTOPEN, a later try may succeed, too: a full disk may not even have had room for the database's
+    // folder.
+    openableLater = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
@@ -233,8 +234,8 @@ bool DbConnection::openLocked(const QString& password) {
     code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);
     // CANTOPEN: SQLite found no free file descriptor for the log. It would crash later, when it has to empty the log.
     // So open() fails now, but may succeed later.
-    lacksRoom = (code & 0xFF) == SQLITE_CANTOPEN;
-    if (lacksRoom) return fails("open", code);
+    openableLater = (code & 0xFF) == SQLITE_CANTOPEN;
+    if (openableLater) return fails("open", code);
     reserve(path + "-wal", reservedLogBytes);
     // Reserves room at the end of the file, because older versions of this library didn't. SQLite itself would only
     // make the file longer, without reserving disk space.

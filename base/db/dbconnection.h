@@ -37,7 +37,7 @@ public:
     bool open(const QString& password);
     bool isOpen() const { return opened; }
     // True if open() has failed but may succeed later: the disk was full, or the file couldn't be reached.
-    bool mayOpenLater() const { return lacksRoom; }
+    bool mayOpenLater() const { return openableLater; }
 
     void lock() { mutex.lock(); }
     bool try_lock() { return mutex.try_lock(); }
@@ -102,7 +102,7 @@ private:
 
     const QString path;
     FairMutex mutex;  // guards everything below
-    std::atomic<bool> opened{false}, lacksRoom{false};
+    std::atomic<bool> opened{false}, openableLater{false};
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
     int levels = 0;

@@ -146,7 +146,7 @@ void TableSchema::makeIndexes(DbBase& db) const {
     const int before = schemaVersion(db);
     for (const Index& index : indexes) {
         if (index.when == Index::EveryStart) makeIndex(db, index);
-        if (index.when == Index::NoMore) dropOlder(db, freeName(db, index.name), {});
+        if (index.when == Index::NoMore) dropOutdated(db, freeName(db, index.name), {});
     }
     if (schemaVersion(db) != before) db.emptyLog();  // new indexes have made the log long
 }
@@ -156,7 +156,7 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString rows = index.rows.isEmpty() ? QString() : " WHERE " + index.rows;
     const QString place = " ON " + tableName + " (" + index.columns + ")" + rows;
     if (!index.unique) {
-        if (!rows.isEmpty()) dropOlder(db, name, rows);
+        if (!rows.isEmpty()) dropOutdated(db, name, rows);
         db.run("CREATE INDEX IF NOT EXISTS " + name + place);
         return;
     }
@@ -169,7 +169,7 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
 
 // Drops the index if it lacks the condition `rows`, or always if `rows` is empty. Drops only an index of this table: if
 // freeName() can't read the file, it may return the name of another table's index.
-void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
+void TableSchema::dropOutdated(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",
               index, tableName, int(rows.isEmpty()), rows);

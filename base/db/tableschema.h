@@ -72,7 +72,7 @@ private:
     void create(DbBase& db) const;
     void makeIndex(DbBase& db, const Index& index) const;
     QString freeName(DbBase& db, const QString& index) const;
-    void dropOlder(DbBase& db, const QString& index, const QString& rows) const;
+    void dropOutdated(DbBase& db, const QString& index, const QString& rows) const;
 
     const QString tableName;
     const QVector<ColumnSchema> columns;

@@ -190,14 +190,14 @@ const LieCases pds(
           },
           {{good("{}"), -1}, {good(R"({"items":{"fileId":"file"}})"), -1}}}},
         {"CloudPDSNet::getDownloadFilePDSUrl",
-         {Address,
+         {MinusIfEmpty,
           [](C, P p, F) {
               CloudNetDownloadPDSResponse r;
               return p.getDownloadFilePDSUrl({-1, "file", {}}, r);
           },
           NoAddress}},
         {"CloudPDSNet::getDownloadFilePDSUrl(revision)",
-         {Address,
+         {MinusIfEmpty,
           [](C, P p, F) {
               CloudNetDownloadPDSResponse r;
               return p.getDownloadFilePDSUrl({-1, "file", "revision"}, r);

@@ -77,7 +77,7 @@ inline const Codes Usual;
 inline const Codes Minus{-1, -1};
 inline const Codes Always1{1, 1, 1, 1};  // for operations that return 1 for every error
 inline const Codes NoReason{1, 1, 1};
-inline const Codes Address{-1, 1};
+inline const Codes MinusIfEmpty{-1, 1};
 
 // A good answer that lacks just what was requested.
 struct Incomplete {

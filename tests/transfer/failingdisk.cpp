@@ -8,8 +8,8 @@
 
 #include <cerrno>
 
-std::atomic<int> failingSyncs{0}, writtenAtOnce{0};
-std::atomic<bool> isDiskLocal{false}, isWindowsShare{false}, hasOneNameEach{false}, failsAtOnce{false},
+std::atomic<int> failingSyncs{0}, syncfsCalls{0};
+std::atomic<bool> isDiskLocal{false}, isWindowsShare{false}, hasOneNameEach{false}, syncfsFails{false},
     losesNames{false};
 
 // Like the real functions, reports a loss only once: if the library tries again, the call succeeds.
@@ -25,8 +25,8 @@ extern "C" int sync_file_range(int, off64_t, off64_t, unsigned flags) {
 }
 
 extern "C" int syncfs(int) noexcept {
-    ++writtenAtOnce;
-    return failsAtOnce ? refuse() : 0;
+    ++syncfsCalls;
+    return syncfsFails ? refuse() : 0;
 }
 
 extern "C" int fstatfs(int, struct statfs* disk) noexcept {

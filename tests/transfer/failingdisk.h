@@ -3,9 +3,9 @@
 #include <atomic>
 
 extern std::atomic<int> failingSyncs;  // how many of the next fdatasync() and sync_file_range() report lost bytes
-// isDiskLocal: files seem to lie on a local disk, not on a network disk. failsAtOnce: syncfs() fails.
-extern std::atomic<bool> isDiskLocal, failsAtOnce;
-extern std::atomic<int> writtenAtOnce;    // how often syncfs() was called
+extern std::atomic<bool> isDiskLocal;  // files seem to lie on a local disk, not on a network disk
+extern std::atomic<bool> syncfsFails;
+extern std::atomic<int> syncfsCalls;
 extern std::atomic<bool> isWindowsShare;  // files seem to lie on a Windows share
 // True: files can't have hard links, and two files can't exchange their names. Many FUSE disks are like this.
 extern std::atomic<bool> hasOneNameEach;

@@ -206,7 +206,7 @@ TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
         bool isLocal;
         int dirtyKiB;
         bool fails;
-        int atOnce;
+        int syncfsCalls;
     } cases[] = {
         {"all at once", true, 100, false, 1},
         {"other programs have much to write", true, 1 << 20, false, 0},
@@ -229,12 +229,12 @@ TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
         }
         setSystemRoot(system.path());
         isDiskLocal = test.isLocal;
-        failsAtOnce = test.fails;
-        writtenAtOnce = 0;
+        syncfsFails = test.fails;
+        syncfsCalls = 0;
         failingSyncs = 1;
         EXPECT_EQ(QVector<int>({TransferResult::DiskWriteFailed, 0, 0, 0, 0}), codesOf(placeAll(all)));
         setSystemRoot({});
-        EXPECT_EQ(test.atOnce, writtenAtOnce);
+        EXPECT_EQ(test.syncfsCalls, syncfsCalls);
         EXPECT_EQ(QStringList({"1", "2", "3", "4"}), QDir(place.path()).entryList(QDir::Files));
     }
 }

@@ -28,13 +28,14 @@ void noteFolder(TaskStore& store, CloudFile& upload);
 // ---- Requests whose answer may get lost
 // If the service knows a file's content, the request for its upload creates the file at once. If the answer gets lost,
 // the file is found by its digest. So keepAnnounced() stores the digests of new files in the tasks' rows before the
-// request is sent. It returns the lsids of new files for which mayBeUnheard() is true. Don't request these yet.
+// request is sent. It returns the lsids of new files for which hasChangedSinceRequest() is true. Don't request
+// these yet.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
 // Called when the service has refused the request: then it has created no file.
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);
 // Returns whether the local file has changed since an older request, which may have created a file at the service. On
 // the disk, PdsUpload first searches for that file by the old digest, and replaces it instead of creating a second one.
-bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
+bool hasChangedSinceRequest(const CloudFile& file, const FileStamp& now);
 // Returns whether the file or folder `sid` belongs to another upload task. A task that searches the service for its own
 // file or folder may find that one, too.
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task);

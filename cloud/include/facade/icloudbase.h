@@ -310,7 +310,7 @@ private:
     // ---- downloads ----
     int downloadNode(const OpenScan& due, OpenRequest& request);
     int scanForDownload(const OpenScan& due, OpenRequest& request);
-    int makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry);
+    int makeFolderEntry(const OpenScan& due, qint64 failure, FilePtr& entry);
     int listAsFailed(const OpenScan& due, qint64 failure, OpenRequest& request);
     int listAgain(const QSharedPointer<CloudFolder>& entry);
     void goOnWithDownloads(int account, Era era);  // like goOnWithUploads()

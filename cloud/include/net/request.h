@@ -37,9 +37,9 @@ struct RequestOptions {
         None,
     };
     // Which login the request needs. NetClient logs the account in if necessary. With Anyone, the request is sent even
-    // if that fails, and the service decides. HasToken accepts any valid login. So do LoggedIn and LoggedInWithToken,
-    // but a classic client may call login() first, because that also tells the system service.
-    enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };
+    // if that fails, and the service decides. HasToken accepts any valid login. So does LoggedIn, but a classic client
+    // may call login() first, because that also tells the system service.
+    enum class Login { Anyone, LoggedIn, HasToken };
     // The headers that NetClient itself puts into a request. Request::header() and Call::with() add others, or replace
     // those of the same name.
     enum class HeaderSet { Standard, LoginOnly, None };
@@ -47,7 +47,7 @@ struct RequestOptions {
 
     Body bodyKind = Body::Json;
     Envelope envelopeKind = Envelope::Pds;
-    Login loginRule = Login::LoggedInWithToken;
+    Login loginRule = Login::LoggedIn;
     HeaderSet headerSet = HeaderSet::Standard;
     QMap<QString, QString> ownHeaders;
     int attemptCount = 1;

@@ -35,7 +35,7 @@ TaskBook::Step::~Step() {
         }
     TaskStore& store = core.store;
     store.rows().note(m_notes);  // before the mutex is free, so that a flush() by another thread writes these rows, too
-    if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
+    if (m_isLongCommand && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
     // After a click of the user, write the folders' rows first. If the process is killed then, load() stops or (only on
     // the disk) pauses what lies in them, too. Without a click, finished top folders stay last. On the disk, nobody
@@ -43,7 +43,7 @@ TaskBook::Step::~Step() {
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByUser) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
-    if (m_hasNoted || !m_notes.isEmpty()) store.rows().deliver();
+    if (m_isLongCommand || !m_notes.isEmpty()) store.rows().deliver();
     if (!m_ready.isEmpty()) store.queue(m_ready);
     for (const DownloadEnd& end : qAsConst(m_downloadEnds)) end.log();
 }
@@ -536,7 +536,7 @@ void TaskBook::Step::revokeAll(Direction direction) {
 // ---- commands ----
 
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
-    if (!std::exchange(m_hasNoted, true)) core.longCommands++;
+    if (!std::exchange(m_isLongCommand, true)) core.longCommands++;
     core.store.rows().note(std::exchange(m_notes, {}));
     // If clear() waits for this command, the rows are written later. Writing them now could take long: another program
     // may have locked the database.

@@ -123,7 +123,7 @@ private:
     const Pending m_command = Pending::None;
     int m_worked = 0;  // how many tasks eachClaimed() has handled
     QVector<TaskRows::Due> m_notes;
-    bool m_hasNoted = false;          // letOthersIn() was called, so this is a long command
+    bool m_isLongCommand = false;     // letOthersIn() was called
     QVector<CloudFileBasePtr> m_now;  // tasks whose rows are written before the step is over
     TaskQueues::Ready m_ready;
     struct DownloadEnd {  // the end of a folder's download, for the log

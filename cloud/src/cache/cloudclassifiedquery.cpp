@@ -55,11 +55,11 @@ struct CloudClassifiedQuery::Kind {
         qint64 code = net::Failed;
     };
 
-    std::mutex mutex;         // guards everything below except the bell
-    Find at;                  // the last answered request, and where the service's list continues
-    Found first;              // the answer to the last request for a first page
-    Found ahead;              // files for the next page
-    bool isReplaced = false;  // false from a request for the first page until its answer has replaced `first`
+    std::mutex mutex;             // guards everything below except the bell
+    Find at;                      // the last answered request, and where the service's list continues
+    Found first;                  // the answer to the last request for a first page
+    Found ahead;                  // files for the next page
+    bool isFirstCurrent = false;  // false from a request for the first page until its answer has replaced `first`
     std::shared_ptr<Running> running;
     Bell bell;  // rings when a query has ended
 
@@ -125,7 +125,7 @@ void CloudClassifiedQuery::initAccount(const QString& account) {
         kind.at = stored;
         kind.first = files;
         kind.ahead.clear();
-        kind.isReplaced = true;
+        kind.isFirstCurrent = true;
     }
     m_loading--;
     m_isLoaded.ring();
@@ -137,7 +137,7 @@ void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
     std::unique_lock lock(kind.mutex);
     isFirstPage = question.startNumber <= 1;
     isRefresh = refresh || !isSameQuestion(question, kind.at);
-    if (isFirstPage) kind.isReplaced = false;
+    if (isFirstPage) kind.isFirstCurrent = false;
     if (!isRefresh) {
         if (isFirstPage) kind.ahead = kind.first;
         return;
@@ -161,7 +161,7 @@ bool CloudClassifiedQuery::Query::deliverAhead() {
         std::lock_guard lock(kind.mutex);
         if (!isSameQuestion(question, kind.at)) return false;
         files.swap(kind.ahead);
-        goesOn = !kind.isReplaced;
+        goesOn = !kind.isFirstCurrent;
     }
     if (!files.isEmpty()) deliver(files, goesOn);
     return !files.isEmpty();
@@ -223,7 +223,7 @@ void CloudClassifiedQuery::Query::keep(const Find& at, const Found& files, int d
         std::lock_guard lock(kind.mutex);
         kind.at = at;
         if (isFirstPage) {
-            kind.isReplaced = true;
+            kind.isFirstCurrent = true;
             kind.first = files;
             kind.ahead = files.mid(delivered);
         } else {

@@ -13,7 +13,7 @@ namespace same {
 
 namespace {
 
-constexpr qint64 AskedTogether = 10 * 60;     // in seconds; an older request won't create anything any more
+constexpr qint64 RequestLifetime = 10 * 60;   // in seconds; an older request won't create anything any more
 constexpr int StampSize = 4;                  // numbers in a stamp; a fifth one tells when the folder was created
 const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file to replace
 
@@ -260,10 +260,10 @@ bool isOutcome(const CloudFileBase& found, const Request& request) {
     const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
     // Lists tell no time zone. So a file that seems hours newer than the request may be an old one, and doesn't count.
     return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
-           made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
+           made.toSecsSinceEpoch() <= request.asked + 2 * RequestLifetime;
 }
 
-bool isExpired(qint64 asked, qint64 now) { return now > asked + AskedTogether; }
+bool isExpired(qint64 asked, qint64 now) { return now > asked + RequestLifetime; }
 
 bool isNameOrNumbered(const QString& found, const QString& asked) {
     if (found == asked) return true;

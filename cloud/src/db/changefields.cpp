@@ -5,10 +5,10 @@
 #include "base/log.h"
 
 bool changeFields(const char* caller, DbBase& db, const TableSchema& table, const char* keyColumn, const QVariant& key,
-                  const QVector<QPair<int, QVariant>>& values, const TableSchema* numbers) {
-    if (!numbers) numbers = &table;
+                  const QVector<QPair<int, QVariant>>& values, const TableSchema* tableForLog) {
+    if (!tableForLog) tableForLog = &table;
     const auto unknown = std::find_if(values.begin(), values.end(), [&](const QPair<int, QVariant>& value) {
-        return numbers->columnOf(value.first).isEmpty();
+        return tableForLog->columnOf(value.first).isEmpty();
     });
     const bool areKnown = unknown == values.end();
     if (areKnown && table.change(db, values, keyColumn, key)) return true;
@@ -19,7 +19,7 @@ bool changeFields(const char* caller, DbBase& db, const TableSchema& table, cons
         line << "| field count = " << values.size();
     } else {
         const auto& [field, value] = areKnown ? values.first() : *unknown;
-        line << "| field = " << field << "| newValue = " << numbers->shown(field, value);
+        line << "| field = " << field << "| newValue = " << tableForLog->shown(field, value);
     }
     return false;
 }

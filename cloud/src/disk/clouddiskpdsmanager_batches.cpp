@@ -132,7 +132,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();
-        if (!file || !file->getsid().isEmpty() || mayBeUnheard(*file, stamp)) continue;
+        if (!file || !file->getsid().isEmpty() || hasChangedSinceRequest(*file, stamp)) continue;
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);  // from before the hashing, so that a later change is noticed
         noteFolder(*CloudDiskCache::instance(), *file);

@@ -194,7 +194,7 @@ CloudNetUploadRequestPDSParam PdsUpload::describe() {
     request.folderID = m_file->getpsid();
     request.lsid = m_lsid;
     request.renamePolicy = m_file->uploadCompleteFailed.fetchAndStoreOrdered(0)
-                               ? int(CloudNetUploadRequestPDSParam::RenameAutomatically)
+                               ? int(CloudNetUploadRequestPDSParam::NoSecondCopy)
                                : KeepName;
     request.localPath = m_path;
     request.size = m_stamp.size;
@@ -283,8 +283,8 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         if (m_space == MountedPds) m_response.m_bExist = false;
         // The service already has this file, maybe not from this task. askedAt = 0: the task won't replace it later.
         if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});
-        if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
-            m_file->uploadCompleteFailed = 1;  // so describe() chooses RenameAutomatically again
+        if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::NoSecondCopy)
+            m_file->uploadCompleteFailed = 1;  // so describe() chooses NoSecondCopy again
         return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
     };
     const qint64 code = ask();

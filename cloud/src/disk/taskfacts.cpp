@@ -40,15 +40,15 @@ void noteFolder(TaskStore& store, CloudFile& upload) {
 }
 
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {
-    QStringList unheard;
+    QStringList changed;
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
         // If the task has a sid, the upload replaces this file at the service. Then keep the hash of the file's old
         // content, which shows whether somebody else has changed the file there.
         if (!file || !file->getsid().isEmpty()) continue;
-        if (mayBeUnheard(*file, upload->source)) {
-            unheard.append(upload.key());
+        if (hasChangedSinceRequest(*file, upload->source)) {
+            changed.append(upload.key());
             continue;
         }
         same::noteStamp(*file, upload->source);
@@ -66,14 +66,14 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
         noted.append(file);
     }
     if (!noted.isEmpty()) store.rows().nowNoted(noted);
-    return unheard;
+    return changed;
 }
 
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task) {
     if (task->getsid().isEmpty()) keepFacts(store, task, {{CloudDiskDb::HASH, QString()}});
 }
 
-bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
+bool hasChangedSinceRequest(const CloudFile& file, const FileStamp& now) {
     return !file.getHASH().isEmpty() && !same::isStampOf(file, now);
 }
 

@@ -91,7 +91,7 @@ QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<Tas
         const QString hash = FileHash(path, client->hashAlgorithm(), stamp.size);
         if (!hash.isEmpty() && fileStamp(path) == stamp) announced[file->getlsid()] = {hash, stamp};
     }
-    for (const QString& unheard : keepAnnounced(drive(), announced)) announced.remove(unheard);
+    for (const QString& changed : keepAnnounced(drive(), announced)) announced.remove(changed);
     return announced;
 }
 

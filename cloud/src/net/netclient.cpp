@@ -204,7 +204,7 @@ struct NetClient::Exchange {
 };
 
 qint64 NetClient::checkLogin(const Request& type) {
-    const bool wantsLogin = int(type.loginRule) & int(Request::Login::LoggedIn);
+    const bool wantsLogin = type.loginRule == Request::Login::LoggedIn;
     const bool isThere = refreshAccount() && (!wantsLogin || m_accountData.needLogin.loadAcquire() == 0);
     const qint64 code = isThere ? qint64(net::Success) : login();
     if (code == net::Success || type.loginRule == Request::Login::Anyone) return net::Success;

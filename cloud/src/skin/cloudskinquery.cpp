@@ -308,9 +308,9 @@ void CloudSkinQuery::tellPages(QStringList changedIds) {
         // the pages again.
         if (skin->isZipComplete) db().modifyChangeSkinIsPush(id, 1);
     }
-    ChangeSkinInfo notGrey;
-    notGrey.skinId = Grey;
-    notGrey.skinName = "Gray";
-    changed += notGrey;
+    ChangeSkinInfo greyOff;
+    greyOff.skinId = Grey;
+    greyOff.skinName = "Gray";
+    changed += greyOff;
     ExecNotify(NotifyGeneral, EventSkinsChanged, &changed);
 }

@@ -17,8 +17,8 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     mutable QString fileId;  // the file that this upload replaces; cleared if the service can't find it or its folder
     QString lsid;            // of the transfer task
     // Only for family albums: what happens if the album already has a file with the same name and content. With
-    // RenameAutomatically, the service creates no second one. With any other value, it does. getUploadFilePDSUrl() sets
-    // RenameAutomatically before another try if the last try may have created the file.
+    // NoSecondCopy, the service creates no second one. With any other value, it does. getUploadFilePDSUrl() sets
+    // NoSecondCopy before another try if the last try may have created the file.
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
@@ -40,7 +40,7 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     // UploadTasks::announcing() is called instead.
     std::function<bool(const AnnouncedUpload&)> announceFunc;
 
-    static constexpr int RenameAutomatically = 2;
+    static constexpr int NoSecondCopy = 2;
 };
 
 // One upload as the service knows it.

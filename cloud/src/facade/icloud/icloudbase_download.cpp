@@ -182,7 +182,7 @@ static CloudFileBasePtr recordOfGoneFolder(const OpenScan& due) {
     return folder;
 }
 
-int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry) {
+int ICloudBase::makeFolderEntry(const OpenScan& due, qint64 failure, FilePtr& entry) {
     const FilePtr node = tree().at(due.nodeId);
     const int code = node ? makeDownload(node, due.localPath, due.root, 0, entry) : 0;
     if (!node) entry = recordOfGoneFolder(due);
@@ -208,7 +208,7 @@ int ICloudBase::listAsFailed(const OpenScan& due, qint64 failure, OpenRequest& r
         return download::Refused;
     }
     FilePtr entry;
-    int code = makeUnlisted(due, failure, entry);
+    int code = makeFolderEntry(due, failure, entry);
     if (entry) code = addDownloads({entry}, request, due, nothing);
     request.hasFailed(code != 0 ? code : failure);
     return code != 0 ? code : int(download::Refused);
@@ -274,7 +274,7 @@ int ICloudBase::scanForDownload(const OpenScan& due, OpenRequest& request) {
     }
     if (children.isEmpty() || isPart) {
         FilePtr entry;
-        if (const int code = makeUnlisted(due, failure, entry)) return code;
+        if (const int code = makeFolderEntry(due, failure, entry)) return code;
         if (!isPart) {
             entry.staticCast<CloudFolder>()->totalRecord = 0;
             entry->status = STATUS_DOWN_WAIT;

@@ -100,7 +100,7 @@ int ICloudBase::openFileById(int id, bool flag) {
 // Returns all finished transfers at the local paths to which this file was downloaded, also those of other files: a
 // later download may have replaced this file there. openLocalExistFile() itself looks only at the last 500 finished
 // transfers.
-static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
+static QVector<CloudFileBasePtr> transfersAtPathsOf(const CloudFile& file) {
     QSet<QString> paths;
     for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))
         if (task->status == STATUS_DOWN_FINISH) paths.insert(task->getlocalPath());
@@ -115,7 +115,7 @@ bool ICloudBase::openLocalExistFile(CloudFile& file, const QString& dir) {
     if ((mode != 1 && mode != 2) || account == NoNode) return false;
     const auto tasks =
         tree().at(tree().finishList(account).mid(0, MostLookedAt)) + tree().at(tree().downloadList(account));
-    const download::Copy copy = download::findCopy(dir, file, tasks.toVector() + downloadsLike(file));
+    const download::Copy copy = download::findCopy(dir, file, tasks.toVector() + transfersAtPathsOf(file));
     if (copy.path.isEmpty()) return false;
     notifyOpenFile(mode, copy.path);
     if (!copy.isCurrent) file.openMode = -mode;

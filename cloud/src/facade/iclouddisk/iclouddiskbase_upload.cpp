@@ -198,7 +198,7 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
 // NoCode.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
-    bool isOfDisk = true;  // true if all problems are read errors (Damaged); pages get no message about these
+    bool onlyReadErrors = true;  // upload::Damaged; pages get no message about these
     QVector<QString> kept;
     QVector<FilePtr> failed;
     same::FolderNames names;
@@ -210,7 +210,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-            isOfDisk = isOfDisk && problem == upload::Damaged;
+            onlyReadErrors = onlyReadErrors && problem == upload::Damaged;
             const FilePtr task = known ? FilePtr() : makeUpload(request, path);
             if (!task) continue;
             upload::fail(cache(), task, problem);
@@ -230,7 +230,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     for (const FilePtr& task : qAsConst(failed))
         if (task->id == -1) cache().deleteCache(task->getlsid());  // it got no row: the local disk may be full
     h5PushTransferCount();
-    if (!isOfDisk) pushTransferListError(upload::Unreadable, 0, 0);
+    if (!onlyReadErrors) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 

@@ -32,13 +32,13 @@ Request uploadAddress(const char* name, Login login) {
     return classic::retryUploadAddress(xmlRequest(name, TransferPath, login).header("x-zuzedi-uploadSrc", "1"));
 }
 const Request UploadAddress =
-    uploadAddress("CloudNet::getUploadFileUrl", Login::LoggedInWithToken).translate(classic::translateRefusal);
+    uploadAddress("CloudNet::getUploadFileUrl", Login::LoggedIn).translate(classic::translateRefusal);
 const Request CaptureAddress = uploadAddress("CloudNet::uploadCaptureVideo", Login::Anyone);
 const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone).repeatable();
 const Request SyncUploadTask =
     xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn).repeatable();
 const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
-const Request DeleteUploadTask = xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken);
+const Request DeleteUploadTask = xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedIn);
 const Request DiskInfo = plainRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone);
 const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone);
 const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).repeatable();

@@ -95,7 +95,7 @@ CloudPDSNet::HashKind CloudPDSNet::hashForParts(int businessType, const Params& 
 void CloudPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJsonObject& body) const {
     const int type = request.businessType;
     const bool album = type == FamilyAlbumSpace, group = type == GroupSpace;
-    const bool mustBeNew = album && request.renamePolicy != CloudNetUploadRequestPDSParam::RenameAutomatically;
+    const bool mustBeNew = album && request.renamePolicy != CloudNetUploadRequestPDSParam::NoSecondCopy;
     body["fileRenameMode"] = mustBeNew ? "force_rename" : "auto_rename";
     if (!request.fileId.isEmpty()) body["fileId"] = request.fileId;
     if (!isSharedSpace(type)) {

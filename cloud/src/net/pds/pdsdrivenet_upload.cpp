@@ -104,7 +104,7 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
             const bool mayBeThere = last.sent && !last.isRefusal();
             if (!mayBeThere) return false;
             if (request.mayRepeatFunc && !request.mayRepeatFunc()) return true;
-            request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
+            request.renamePolicy = CloudNetUploadRequestPDSParam::NoSecondCopy;
             body = Call(fileBody(request, hash, response, md5)).body;
             return false;
         };

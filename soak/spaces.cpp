@@ -31,7 +31,7 @@ static Drive open(Cloud& service, const Space& space, const QStringList& account
 
 Shelves::Shelves(Cloud& service, const QStringList& accounts) : m_service(service) {
     for (const Space& space : Spaces) {
-        if (space.entry == ClassicEntry) continue;  // shares the shelf of an earlier row with this name
+        if (space.entry == ClassicEntry) continue;  // an earlier row with this name leads to the same files
         for (const QString& account : accounts.mid(0, space.isShared() ? 1 : -1))
             m_shelves.push_back({nameOf(space, account), open(service, space, accounts, account), {}});
         if (space.isShared()) service.setPlatform(spaceId(space), space.platform);

@@ -60,7 +60,8 @@ void ProduceQueue::finished(Consumer& consumer) {
     if (--working == 0) idle.notify_all();
 }
 
-// A stopped consumer may go on with its id for long. Its place is freed at once, so that a new consumer can begin.
+// A stopped consumer may still work on its last id for long. Its place is freed at once, so that a new consumer can
+// begin.
 void ProduceQueue::stop(Consumer& consumer) {
     {
         std::lock_guard lock(mutex);

@@ -29,7 +29,8 @@ public:
     std::condition_variable changed;  // notified when a call is added or a worker ends
     std::list<Call> calls;
 
-    // Returns true if `worker` is stopping `pool`, or a pool in which a job is stopping `pool`, and so on.
+    // Returns whether `worker` waits for `pool`: it is stopping `pool`, or another pool in which a job is stopping
+    // `pool`, and so on.
     bool leadsTo(const ThreadPool* pool, boost::thread::id worker) const {
         std::vector<const ThreadPool*> reached;
         const auto follow = [&](const Call& call) {

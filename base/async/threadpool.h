@@ -39,7 +39,7 @@ public:
     int enqueue(std::function<void()> task);
 
     // Discards the waiting jobs and returns when all running jobs have ended. If a job calls this, stop() doesn't wait
-    // for that job, nor for jobs that are stopping the caller's pool: these wait for the caller already.
+    // for that job. If jobs of two pools stop each other's pool, neither waits for the other.
     void stop();
     bool isStopped() const;  // true: new jobs are dropped
     // Like stop(), but waits no longer than the limit. Returns false if a job still runs that stop() would wait for.

@@ -237,8 +237,7 @@ bool DbConnection::openLocked(const QString& password) {
     openableLater = (code & 0xFF) == SQLITE_CANTOPEN;
     if (openableLater) return fails("open", code);
     reserve(path + "-wal", reservedLogBytes);
-    // Reserves room at the end of the file, because older versions of this library didn't. SQLite itself would only
-    // make the file longer, without reserving disk space.
+    // The file may come from an older version of this library, which reserved no room in it for a full disk.
     if (!isNew) letFileGrow(handle);
     return true;
 }

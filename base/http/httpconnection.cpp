@@ -293,7 +293,8 @@ int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
 }
 
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
-    // The answer may come from a proxy that wants a login. Then beforeRequest() must allow another try.
+    // There is an answer, so the request wasn't lost. If a proxy wants a login, the request is sent again: -1 lets
+    // beforeRequest() allow that.
     static_cast<HttpConnection*>(self)->bytesSentBefore = -1;
     HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
     const size_t bytes = size * count;

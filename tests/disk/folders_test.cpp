@@ -430,7 +430,8 @@ TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     }
 }
 
-// In a family, requests need a folder's path as well as its id. So the repair has to find both.
+// If uploads wait for a folder that has no task, the library makes the task again. In a family, requests need a
+// folder's path as well as its id, so it has to find both.
 TEST_F(FoldersTest, ARepairTakesTheFormerFolderOfAFamily) {
     put("home/in/a.txt", "text");
     const auto make = [&](const QString& path, const QString& sid, const QString& above) {

@@ -10,7 +10,7 @@
 class HostDeletions : public FacadeTest {
 protected:
     using Tasks = QVector<CloudFileBasePtr>;
-    using Things = std::map<std::string, std::string>;  // the state of each thing, by its name
+    using Things = std::map<std::string, std::string>;  // states of what makeThings() has made, by name
 
     HostDeletions() {
         MailAccount::remember(user(), Cloud::Account);

@@ -911,7 +911,7 @@ TEST_P(Renewals, LeaveWhatAnotherDeviceHasSavedMeanwhile) {
         const char* name;
         int files;
         bool isNew;
-        const char* refusal = nullptr;  // error when the library then asks for the file
+        const char* refusal = nullptr;  // the service's answer when the library looks at the edited file
     } cases[] = {{"renewed", 1, false},
                  {"renewed together", 3, false},
                  {"saved at its end", 1, true},

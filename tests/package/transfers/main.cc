@@ -30,8 +30,8 @@ static int fail(const QString& what, qint64 code) { return fail(what, "code " + 
 
 static int user() { return AccountManager::instance()->getCurrentUserID(); }
 
-// Returns a row for each file and folder that is on its way, is paused or has failed. To get the rows of the files in a
-// folder, pass the "LSID" of the folder's row.
+// Returns a row for each file and folder that is on its way, is paused or has failed. To get such rows for the files in
+// a folder and its sub-folders, pass the "LSID" of the folder's row.
 static QJsonArray rows(List list, const QString& folder = {}) {
     QJsonValue page;
     ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000, page, 0, {}, 0);

@@ -30,11 +30,11 @@ QString commandText(const Options& options, const QString& verb, const QStringLi
 
 namespace {
 
-// The last name of a command can mean one more file to transfer, or the target folder. To say which, users change the
-// end of the command.
+// In "put a b", the last name can mean one more file to transfer, or the target folder. If both exist, users have to
+// say which they mean:
 struct Readings {
-    QString forAll;  // to transfer the last name, too, they add this target: "/" or "."
-    QString place;   // to make it the target, they type this path instead; empty if there is no such folder
+    QString forAll;  // to transfer b, too, they add this target: "/" or "."
+    QString place;   // to make b the target, they type this path instead; empty if there is no such folder
 };
 
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,

@@ -275,8 +275,8 @@ int DbConnection::openWithPassword(const QString& password, const char* firstSte
 }
 
 bool DbConnection::fails(const char* what, int code) {
-    // CANTOPEN in a transaction: SQLite found no free file descriptor for its journal, which it writes if there is no
-    // log. Then the transaction can only be undone, as on a full disk.
+    // CANTOPEN in a transaction: SQLite found no free file descriptor for its rollback journal, which it writes if
+    // there is no write-ahead log. Then the transaction can only be undone, as on a full disk.
     const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;
     if (levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;

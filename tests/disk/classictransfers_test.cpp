@@ -138,7 +138,7 @@ TEST_P(ClassicTransfersTest, AFileWithoutReadPermissionIsNotReportedAsDamaged) {
     // Below, the thread changes its user but not its group. So the group has to be able to enter the folder.
     const QString folder = QFileInfo(path).path();
     ASSERT_TRUE(QFile::setPermissions(folder, QFile::permissions(folder) | QFile::ExeGroup));
-    if (geteuid() == 0) setfsuid(65534);  // as root may read every file
+    if (geteuid() == 0) setfsuid(65534);  // because root may read every file
     const qint64 code = upload(task);
     setfsuid(geteuid());
     EXPECT_EQ(code, task::NoPermission);

@@ -32,8 +32,8 @@ public:
     void initAccount(const QString& account);  // loads its files from the database
     // cursor: if this call asks the service, is set to the place where its list continues, except for pictures.
     // refresh: delivers only the service's answer, and no files from memory.
-    // dropStored: also deletes the files in the database. Has no effect if the call repeats the last answered question
-    // without `refresh`, or if that question was another account's.
+    // dropStored: also deletes this query's files in the database. Has no effect if the call repeats the last question
+    // without `refresh`, or if the last question came from another account.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);
 

@@ -39,8 +39,8 @@ inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
 }
 
-// Returns true if the host needn't be told this result, because the task isn't over. For example, it was requested
-// again. Returns false for all failures except those for which isOfSaving() is true.
+// Returns true if the host needn't be told this result, because the task goes on. For example, it was requested again.
+// The host is told all failures, also if the task goes on, except those of isOfSaving().
 inline bool goesOn(Ending ending, qint64 code) {
     return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
 }

@@ -109,8 +109,9 @@ Sessions& diskSessions() {
     return only;
 }
 
-// Carries out waiting clicks on "pause all" and "start all" first. A thread that already holds the session doesn't wait
-// for that, because a login or logout may be waiting for this thread.
+// Returns the current session, or null if it isn't the one that is meant. Carries out waiting clicks on "pause all" and
+// "start all" first. A thread that already holds the session skips that: a click may wait for a login or logout, which
+// waits for this thread.
 std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
                                                           const std::function<bool(const Session&)>& isMeant) {
     if (!diskSessions().isHeldByMe()) m_bulk->carryOutWaiting();

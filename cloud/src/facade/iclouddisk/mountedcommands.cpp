@@ -40,8 +40,8 @@ void takeOffQueues(const QVector<int>& ids) {
 
 }  // namespace
 
-// Also starts tasks that aren't paused yet. Otherwise an earlier pause of a long list, which is still being carried
-// out, would pause them after this start.
+// Also passes on tasks that aren't paused yet: an earlier pause of a long list may still be at work. The book lets it
+// skip the tasks that were started since.
 bool mounted::start(const QVector<int>& ids) {
     const Tasks named = filtered(tasksOf(ids), isUnfinished);
     drive().book().start(lsidsOf(named));

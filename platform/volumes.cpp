@@ -41,6 +41,16 @@ bool readVolumeSpace(const QString& path, VolumeSpace& space) {
     return true;
 }
 
+QString volumeId(const QString& path) {
+    struct stat file, disk;
+    if (stat(QFile::encodeName(path).constData(), &file) != 0) return {};
+    const QDir::Filters all = QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot;
+    for (const QFileInfo& id : QDir("/dev/disk/by-uuid").entryInfoList(all))
+        if (stat(QFile::encodeName(id.filePath()).constData(), &disk) == 0 && disk.st_rdev == file.st_dev)
+            return id.fileName();
+    return {};
+}
+
 QString volumeRoot(const QString& path) {
     const QVector<Mount> all = mounts();
     const Mount* mount = mountOf(all, QFileInfo(existingPart(path)).canonicalFilePath());

@@ -15,6 +15,9 @@ struct VolumeSpace {  // bytes
 // That doesn't mean that it is full.
 bool readVolumeSpace(const QString& path, VolumeSpace& space);
 
+// Returns the id that the path's volume got when it was formatted, such as "7F36-734E". It tells two memory cards apart.
+// Empty if the system doesn't tell it.
+QString volumeId(const QString& path);
 QString volumeRoot(const QString& path);  // the folder where the path's volume is mounted
 bool isMountPoint(const QString& path);   // whether a volume is mounted at this very folder; false if unknown
 

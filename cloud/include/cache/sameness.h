@@ -94,12 +94,16 @@ CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const st
 
 // ---- Is this local folder still the requested one? ----
 // Another folder may have the same path now, for example on another memory card. So tasks store when their folder was
-// created. For a file, this is the folder in which it lies. If the time is unknown, as in rows of older versions and on
-// some disks, the folder counts as the same.
-CLOUD_API void noteFolder(CloudFileBase& task);  // stores when that folder was created; a file needs noteStamp() first
+// created. For a file, this is the folder in which it lies. Memory cards don't keep that time, so there the task stores
+// the card's id. If neither is known, as in rows of older versions, the folder counts as the same.
+CLOUD_API void noteFolder(CloudFileBase& task);  // stores that time or id; a file needs noteStamp() first
+// Returns whether the folder's creation time is stored. False on memory cards: a card that was emptied and filled again
+// has the same id, but other pictures can have the old paths.
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has the noted folder's path now
+// Returns whether the noted folder certainly still has its path. If this isn't known, hasOtherFolder() is false, too.
+CLOUD_API bool hasSameFolder(const CloudFileBase& task);
 // Like hasOtherFolder(), but only if the file there has another size or date. Otherwise it may be a copy of the task's
 // file, for example on a new disk.
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);

@@ -8,6 +8,7 @@
 #include "base/mapped.h"
 #include "cache/taskstatus.h"
 #include "net/businesstype.h"
+#include "platform/volumes.h"
 
 namespace same {
 
@@ -27,15 +28,20 @@ QString folderOf(const CloudFileBase& task) {
     return task.nodeType == NodeFolder ? path : path.left(path.lastIndexOf('/') + 1);
 }
 
-// Returns the folder's creation time that noteFolder() has stored in the task, or an empty text.
+// Returns what noteFolder() has stored in the task: the folder's creation time, the memory card's id, or an empty text.
 QString notedCreation(const CloudFileBase& task) {
     const QString stamp = task.getlocalStamp();
     return task.nodeType == NodeFolder ? stamp : stamp.section(' ', StampSize, StampSize);
 }
 
+// Returns when the folder was created, or the id of its memory card. Empty if unknown.
 QString creationOf(const QString& folder) {
+    if (!keepsFileNumbers(folder)) {
+        const QString card = volumeId(folder);
+        return card.isEmpty() ? card : "card:" + card;
+    }
     const qint64 made = createdNs(folder);
-    return made && keepsFileNumbers(folder) ? QString::number(made) : QString();
+    return made ? QString::number(made) : QString();
 }
 
 enum class Fit {
@@ -233,7 +239,7 @@ void noteFolder(CloudFileBase& task) {
     task.setlocalStamp(numbers.join(' '));
 }
 
-bool isFolderKnown(const CloudFileBase& task) { return !notedCreation(task).isEmpty(); }
+bool isFolderKnown(const CloudFileBase& task) { return notedCreation(task).toLongLong() != 0; }
 
 bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now) {
     const QString before = notedCreation(noted), made = notedCreation(now);
@@ -243,6 +249,11 @@ bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now) {
 bool hasOtherFolder(const CloudFileBase& task) {
     const QString before = notedCreation(task), now = before.isEmpty() ? QString() : creationOf(folderOf(task));
     return !now.isEmpty() && now != before;
+}
+
+bool hasSameFolder(const CloudFileBase& task) {
+    const QString before = notedCreation(task);
+    return !before.isEmpty() && before == creationOf(folderOf(task));
 }
 
 bool isOfOtherFolder(const CloudFile& task, const FileStamp& now) {

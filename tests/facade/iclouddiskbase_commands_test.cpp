@@ -529,25 +529,18 @@ TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
     EXPECT_EQ(unheard.repeated, 0);
 }
 
-// If a report of sent files fails, the service may still have completed them. So their ids must be in the rows before
-// the next try. Otherwise the files would be uploaded again after a kill.
-TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
-    struct Unheard : FakeDisk {
-        std::mutex mutex;
-        QStringList reported;
+// The service may complete the files even if the process is killed during the report. So their ids must be in the rows
+// before the first report. Otherwise the files would be uploaded again after the kill.
+TEST_F(Commands, UploadsAreInTheirRowsBeforeTheyAreReported) {
+    struct Slow : FakeDisk {
         std::atomic<int> kept{0}, lacking{0};
+        qint64 uploadEx(QString lsid, const Params& params) override {
+            const CloudFileBasePtr file = cache().at(lsid);
+            file->setsid("known");
+            cache().rows().withNextWrite({file, {CloudDiskDb::sid}});
+            return FakeDisk::uploadEx(lsid, params);
+        }
         qint64 batchUploadComplete(Files& files) override {
-            std::unique_lock<std::mutex> lock(mutex);
-            const QString key = files.first()->getlsid();
-            if (!reported.contains(key)) {
-                reported.append(key);
-                for (const auto& file : files) {
-                    file->setsid("known");
-                    cache().rows().note({{file, {CloudDiskDb::sid}}});
-                }
-                return task::Failed;
-            }
-            lock.unlock();
             QMap<QString, QString> sids;
             CloudDiskDb::instance()->getDownUpTaskList(
                 user(), [&](const CloudFileBasePtr& row) { return sids[row->getlsid()] = row->getsid(), false; },
@@ -555,11 +548,11 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
             for (const auto& file : files) ++(sids[file->getlsid()] == "known" ? kept : lacking);
             return FakeDisk::batchUploadComplete(files);
         }
-    } unheard;
-    uploadTogether(unheard);
-    EXPECT_TRUE(eventually([&] { return unheard.committed().size() == 10; }));
-    EXPECT_GT(unheard.kept, 0);
-    EXPECT_EQ(unheard.lacking, 0);
+    } slow;
+    uploadTogether(slow);
+    EXPECT_TRUE(eventually([&] { return slow.committed().size() == 10; }));
+    EXPECT_GT(slow.kept, 0);
+    EXPECT_EQ(slow.lacking, 0);
 }
 
 // The office program tells the folder's id and the file's name, but not the space. Several spaces have the same id for

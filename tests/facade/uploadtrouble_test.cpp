@@ -1,4 +1,5 @@
 // Whole folders go up while requests fail or get lost.
+#include <QProcess>
 #include <thread>
 
 #include "cache/taskkeys.h"
@@ -50,6 +51,35 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
             service.delay(50, {path, {}, nth + 2, 1});
         }
     EXPECT_EQ(uploadAll({path("up")}), 0);
+    EXPECT_TRUE(everythingEnds());
+    EXPECT_EQ(service.tree(), wanted());
+}
+
+// The process is killed while the service completes small files. The next process must not upload them a second time,
+// even if it begins before they are complete.
+TEST_F(UploadTrouble, SmallFilesThatAreOnlyCompleteAfterAKillComeOnce) {
+    for (int i = 0; i < 20; i++) put(QString("up/%1").arg(i), QByteArray::number(i));
+    std::atomic<bool> isReported{false}, mayGoOn{false};
+    service.before({"/file/batchComplete"}, [&] {
+        {
+            const auto lock = CloudDiskDb::instance()->hold();
+            EXPECT_EQ(QProcess::execute("cp", {"-r", path("data"), path("killed")}), 0);
+        }
+        isReported = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(uploadAll({path("up")}), 0);
+    ASSERT_TRUE(eventually([&] { return bool(isReported); }));
+    service.dropConnections();
+    ASSERT_EQ(disk().accountLoginOut(), 0);
+    CloudDiskDb::destroy();
+    // The next process finds the database as it was at the kill.
+    ASSERT_TRUE(QDir(path("data")).removeRecursively() && QDir().rename(path("killed"), path("data")));
+    service.forgetRequests();
+    disk().loadListData();
+    const auto isAsked = [&](const char* request) { return service.requests(request) > 0; };
+    EXPECT_TRUE(eventually([&] { return isAsked("/file/batchCreate") || isAsked("/file/getUploadUrl"); }));
+    mayGoOn = true;
     EXPECT_TRUE(everythingEnds());
     EXPECT_EQ(service.tree(), wanted());
 }

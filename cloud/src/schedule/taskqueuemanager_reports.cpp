@@ -87,12 +87,12 @@ void reportLater(const UploadCompletePtr& entry, const char* source) {
 void reportTogether(const Entries& entries, UploadEnds& ends) {
     auto tasks = mapped<DiskManager::Files>(entries, [](const UploadCompletePtr& entry) { return entry->task; });
     record(entries, "batchUploadComplete<bf>");
+    // As in reportOne(), the rows are written first. The service may complete the files late, even after the process was
+    // killed and has begun again.
+    CloudDiskCache::instance()->rows().nowNoted(tasks);
     const auto report = [&tasks] { return PdsDiskManager::current().batchUploadComplete(tasks); };
     qint64 code = task::codeOf(report);
     if (code != 0) {
-        // Although the request has failed, the service may have completed the files. So their rows are written now,
-        // with their ids at the service: after a kill, the files are reported again, and not created a second time.
-        CloudDiskCache::instance()->rows().nowNoted(tasks);
         const bool goesOn = ProcessEnd::sleep(PauseBeforeRetry);
         // When another user logs in, all runs are revoked. The report mustn't be repeated then, because it would use
         // the new user's login.

@@ -2,6 +2,7 @@
 // and at the service. Target tells where the upload goes and by which API.
 #include <unistd.h>
 
+#include <QJsonDocument>
 #include <QProcess>
 #include <future>
 #include <thread>
@@ -14,6 +15,7 @@
 #include "net/businesstype.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
+#include "tests/platform/peer.h"
 #include "transfer/socketexchange.h"
 
 namespace {
@@ -410,6 +412,65 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndRequestedAgainComesOnce) 
         service.clearFaults();
         EXPECT_EQ(count(path(name)), 1);
     }
+}
+
+// Not a test: this is the process that a user starts after a kill. It ends when a file has been uploaded.
+PEER(GoesOnAfterAKill) {
+    const QDir place(peerArgument());
+    NetClient::setPausePercent(0);
+    DbBase::setDataFolder(place.filePath("data"));
+    SettingsSingleton::instance()->open(place.filePath("settings.json"));
+    const QJsonObject settings = QJsonDocument::fromJson(readFile(place.filePath("service.json"))).object();
+    ASSERT_TRUE(AccountNetConfig::instance()->load(settings));
+    connectRooms();
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = Cloud::Password;
+    ASSERT_TRUE(AccountInterface::loginAccount(Cloud::Account, result, record, "next", true));
+    QVector<RouterAddr> routes;
+    ASSERT_EQ(CloudPDSNet(Cloud::Account).getRoutePolicy(Cloud::Account, routes, unused), 0);
+    AccountManager::instance()->setRoutes(Cloud::Account, routes);
+    int user = AccountManager::instance()->getCurrentUserID();
+    MailAccount::remember(user, Cloud::Account);
+    ICloud::h5SetCurrentUserId(user);
+    ICloudDisk::instance()->loadListData();
+    ASSERT_EQ(ICloud::instance()->onH5MailAccIdToCloudAccId(user), 0);
+    const auto isFinished = [](const CloudFileBasePtr& task) { return task->status == STATUS_UP_FINISH; };
+    EXPECT_TRUE(eventually([&] {
+        const auto all = CloudDiskCache::instance()->book().all() + CloudMountCache::instance()->book().all();
+        return std::any_of(all.begin(), all.end(), isFinished) || !CloudCache::instance()->finishList(user).isEmpty();
+    }));
+}
+
+// The process is killed when the service has all bytes of a small file, but hasn't stored the file yet. The next process
+// first looks for it in vain. It must not upload the file again, even if the upload had begun long before the kill.
+TEST_P(LostAnswers, AFileThatIsStoredOnlyAfterAKillComesOnce) {
+    if (GetParam() < Target::OldFamily) GTEST_SKIP() << "there the row tells which upload has to be reported";
+    put("file", "text");
+    QDir().mkdir(path("next"));
+    std::atomic<bool> isKilled{false}, isMissed{false};
+    service.before({GetParam() == Target::Mounted ? "omplete" : "/upload/"}, [&] {
+        {
+            const auto diskRows = CloudDiskDb::instance()->hold();
+            const auto treeRows = CloudDb::instance()->hold();
+            EXPECT_EQ(QProcess::execute("cp", {"-r", path("data"), path("next")}), 0);
+        }
+        isKilled = true;
+        EXPECT_TRUE(eventually([&] { return bool(isMissed); }));
+    });
+    ASSERT_EQ(upload("file"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(isKilled); }));
+    service.setClock(20);
+    for (const char* list : {"/file/list", "ContentList", "ICatalog"}) service.after({list}, [&] { isMissed = true; });
+    writeFile(path("next/service.json"), QJsonDocument(service.clientSettings()).toJson());
+    QProcess next;
+    startPeer(next, "Peer.DISABLED_GoesOnAfterAKill", {{"PEER_ARGUMENT", path("next")}});
+    EXPECT_TRUE(next.waitForFinished(60'000));
+    EXPECT_EQ(next.exitCode(), 0) << next.readAll().toStdString();
+    EXPECT_TRUE(isMissed);
+    isMissed = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("file")), 1);
 }
 
 // The service has stored the file in spite of the stop. Later somebody renames or deletes it there. If the user

@@ -34,13 +34,20 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // Waits until the request is at least three seconds old. The service may carry it out a moment after its sender has
 // given up or been killed, and another request would create a second file. False: there is no need to search again,
 // because the request was old already or the upload is stopped.
+//
+// `asked` tells when the content was first requested. An earlier process may have sent its bytes much later, until it was
+// killed. So all searches also wait until three seconds after this process has first searched in vain. As this moment
+// is the same for all files, thousands of files don't wait one after the other.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
-    constexpr qint64 latest = 3;  // seconds
+    constexpr std::chrono::seconds latest{3};
     constexpr std::chrono::milliseconds betweenTests{100};
-    const qint64 rest = qBound<qint64>(0, asked + latest + 1 - ServiceClock::instance().now(), latest + 1);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(rest);
+    static const auto firstSearch = std::chrono::steady_clock::now();
+    const qint64 now = ServiceClock::instance().now();
+    if (same::isExpired(asked, now)) return false;
+    const std::chrono::seconds rest{qBound<qint64>(0, asked + latest.count() + 1 - now, latest.count() + 1)};
+    const auto begin = std::chrono::steady_clock::now(), end = std::max(begin + rest, firstSearch + latest);
     while (std::chrono::steady_clock::now() < end && !isStopped()) std::this_thread::sleep_for(betweenTests);
-    return rest > 0 && !isStopped();
+    return end > begin && !isStopped();
 }
 
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,

@@ -442,8 +442,9 @@ PEER(GoesOnAfterAKill) {
     }));
 }
 
-// The process is killed when the service has all bytes of a small file, but hasn't stored the file yet. The next process
-// first looks for it in vain. It must not upload the file again, even if the upload had begun long before the kill.
+// The process is killed when the service has all bytes of a small file, but hasn't stored the file yet. The next
+// process first looks for it in vain. It must not upload the file again, even if that was requested long before the
+// kill.
 TEST_P(LostAnswers, AFileThatIsStoredOnlyAfterAKillComesOnce) {
     if (GetParam() < Target::OldFamily) GTEST_SKIP() << "there the row tells which upload has to be reported";
     put("file", "text");

@@ -17,6 +17,7 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // Searches for what an earlier request of this task has created at the service, though its answer got lost
 // (cache/sameness.h). What belongs to another upload task doesn't count. sid is empty if nothing is found. Otherwise
 // the task's record gets the id, and the caller has to write its row.
-// If a file was requested only seconds ago, the service may still create it. Then this waits and searches once more.
+// If a file was requested only seconds ago, or by a process that was killed seconds ago, the service may still create
+// it. Then this waits and searches once more.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    const std::function<bool()>& isStopped, QString& sid);

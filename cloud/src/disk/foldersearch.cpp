@@ -35,9 +35,9 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // given up or been killed, and another request would create a second file. False: there is no need to search again,
 // because the request was old already or the upload is stopped.
 //
-// `asked` tells when the content was first requested. An earlier process may have sent its bytes much later, until it was
-// killed. So all searches also wait until three seconds after this process has first searched in vain. As this moment
-// is the same for all files, thousands of files don't wait one after the other.
+// `asked` is the time of the first request for this content. If the process was killed, it may have sent the bytes much
+// later than that. So this also waits until three seconds after the first search of this process that found nothing.
+// That moment is the same for all files: thousands of files don't wait one after the other.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
     constexpr std::chrono::seconds latest{3};
     constexpr std::chrono::milliseconds betweenTests{100};

@@ -61,7 +61,7 @@ private:
     void send() override;
     void onHeader() override;
     void receive() override;
-    void onTick() override { reportProgress(); }
+    void onTick() override;
     int onAttemptEnded(End end) override;
     void onOutcome() override { file.close(); }
     bool moveToOtherAddress() override;
@@ -81,5 +81,6 @@ private:
     std::unique_ptr<FileStamp> stamp;  // of the file when it was opened
     qint64 sent = 0;                   // body bytes given to the connection in this attempt
     qint64 reported = 0;
-    QByteArray answerText;  // the answer's body, as far as it has arrived
+    QByteArray answerText;      // the answer's body, as far as it has arrived
+    QElapsedTimer sinceAnswer;  // since its latest bytes
 };

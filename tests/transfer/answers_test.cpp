@@ -83,7 +83,7 @@ TEST(Answers, OfAnUploadAreReadInEveryFrame) {
         ScriptedServer server(row.pieces, row.closes);
         FileUploader uploader(server.address("/a"), kit.path("a"), 0, 999, nullptr);
         EXPECT_EQ(row.code, upload(uploader).code);
-        // quickSend() leaves the answers with two heads to FileUploader.
+        // quickSend() can't read an answer with two heads. FileUploader then sends the file again.
         EXPECT_EQ(row.code == 0 && row.name != QString("interim"), sendQuickly(server, kit.path("a")));
     }
 }

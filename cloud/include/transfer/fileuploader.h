@@ -1,9 +1,9 @@
 #pragma once
 // FileUploader sends one byte range of a local file, or the whole file, to an upload address with one PUT or POST.
 //
-// finished() means three things: the server has confirmed the request after it got every byte, its answer contains no
-// error, and the local file hasn't changed meanwhile. If there is a CDN address, it is tried first. After a lost or
-// refused connection there the upload changes to the common address, but not after a time-out.
+// finished() means three things: the server has confirmed the request after it got every byte, its answer can be read
+// and contains no error, and the local file hasn't changed meanwhile. If there is a CDN address, it is tried first.
+// After a lost or refused connection there the upload changes to the common address, but not after a time-out.
 //
 // The caller keeps the object on one thread with a running event loop, and deletes it after the outcome.
 #include <QFile>

@@ -115,8 +115,8 @@ AnswerBody AnswerHead::unframed(const QByteArray& received, Stream stream) const
     if (size >= 0)
         return received.size() < size ? AnswerBody() : AnswerBody{AnswerBody::Whole, received.left(int(size))};
     if (!isPlain(coding) || has("content-length")) return {AnswerBody::Unreadable};
-    // Without a length, the end of the connection ends the body. But some servers keep the connection open, mostly after
-    // an answer without a body. The body may also come a little later than the head, and may contain a refusal.
+    // Without a length, the body lasts until the connection ends. But some servers keep the connection open. Then
+    // silence has to end the body. It can't count as empty at once: a refusal may come a little later than the head.
     const bool isWhole = stream == Ended || (stream == Silent && keepsConnection());
     return isWhole ? AnswerBody{AnswerBody::Whole, received} : AnswerBody();
 }

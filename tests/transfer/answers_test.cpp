@@ -65,6 +65,11 @@ TEST(Answers, OfAnUploadAreReadInEveryFrame) {
     };
     for (const Row& row : {
              Row{"nothing told", {"HTTP/1.1 200\r\n\r\n"}, false, 0},
+             // Uploads without headers of their own offer to take compressed answers. Then the status alone decides.
+             Row{"compressed",
+                 {"HTTP/1.1 200\r\nContent-Encoding: gzip\r\nContent-Length: 3\r\n\r\n\x1f\x8b\x08"},
+                 false,
+                 0},
              Row{"no length", {"HTTP/1.1 200 OK\r\n\r\n", good}, false, 0},
              Row{"refusal without a length", {"HTTP/1.1 200 OK\r\n\r\n", bad}, false, 9},
              Row{"interim",
@@ -112,7 +117,6 @@ TEST(Answers, ThatCantBeReadConfirmNoUpload) {
              Row{"compressed chunks", good + "Transfer-Encoding: gzip, chunked\r\n\r\n3\r\n\x1f\x8b\x08\r\n0\r\n\r\n"},
              Row{"compressed chunks, told in two lines",
                  good + "Transfer-Encoding: gzip\r\nTransfer-Encoding: chunked\r\n\r\n3\r\n\x1f\x8b\x08\r\n0\r\n\r\n"},
-             Row{"compressed page", good + "Content-Encoding: gzip\r\nContent-Length: 3\r\n\r\n\x1f\x8b\x08"},
              Row{"chunks and a length",
                  length + "0\r\nTransfer-Encoding: chunked\r\n\r\n2b\r\n" + refusal + "\r\n0\r\n\r\n", 9},
              Row{"length isn't a number", length + "43 bytes\r\n\r\n" + refusal},

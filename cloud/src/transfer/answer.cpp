@@ -103,12 +103,6 @@ bool AnswerHead::keepsConnection() const {
 }
 
 AnswerBody AnswerHead::body(const QByteArray& received, Stream stream) const {
-    const AnswerBody found = unframed(received, stream);
-    const bool isCompressed = !found.text.isEmpty() && !isPlain(field("content-encoding"));
-    return isCompressed ? AnswerBody{AnswerBody::Unreadable} : found;
-}
-
-AnswerBody AnswerHead::unframed(const QByteArray& received, Stream stream) const {
     const QByteArray coding = field("transfer-encoding").toLower();
     if (coding == "chunked") return joinChunks(received);
     const qint64 size = bodySize();

@@ -27,12 +27,10 @@ public:
     qint64 bodySize() const;  // -1: unknown, for example because the body comes in chunks
     bool keepsConnection() const;
     // Returns the body if all of it has arrived. `received` has the bytes after the head, and `stream` tells how the
-    // connection is after them. A compressed body counts as unreadable.
+    // connection is after them.
     AnswerBody body(const QByteArray& received, Stream stream) const;
 
 private:
-    AnswerBody unframed(const QByteArray& received, Stream stream) const;
-
     int code = -1;
     QByteArray version;
     QMap<QByteArray, QByteArray> fields;

@@ -1,5 +1,6 @@
 #include "answer.h"
 
+#include <algorithm>
 #include <cctype>
 #include <limits>
 #include <optional>
@@ -40,6 +41,12 @@ QByteArray trimmedPart(const QByteArray& text, int begin, int end) {
 }
 
 bool isPlain(const QByteArray& coding) { return coding.isEmpty() || coding.toLower() == "identity"; }
+
+// Some servers name this coding twice although they apply it once.
+bool isChunked(const QByteArray& coding) {
+    const QList<QByteArray> names = coding.toLower().split(',');
+    return std::all_of(names.begin(), names.end(), [](const QByteArray& name) { return name.trimmed() == "chunked"; });
+}
 
 AnswerBody joinChunks(const QByteArray& text) {
     QByteArray joined;
@@ -103,8 +110,8 @@ bool AnswerHead::keepsConnection() const {
 }
 
 AnswerBody AnswerHead::body(const QByteArray& received, Stream stream) const {
-    const QByteArray coding = field("transfer-encoding").toLower();
-    if (coding == "chunked") return joinChunks(received);
+    const QByteArray coding = field("transfer-encoding");
+    if (isChunked(coding)) return joinChunks(received);
     const qint64 size = bodySize();
     if (size >= 0)
         return received.size() < size ? AnswerBody() : AnswerBody{AnswerBody::Whole, received.left(int(size))};

@@ -42,10 +42,8 @@ protected:
         EXPECT_EQ(ICloud::instance()->onH5MailAccIdToCloudAccId(account), 0);
     }
     void TearDown() override {
-        if (GetParam() == Target::ClassicTree) {
-            endClassicTree();
-            CloudDb::destroy();
-        }
+        if (GetParam() == Target::ClassicTree) endClassicTree();
+        CloudDb::destroy();  // a test may have opened it on any road, and the next one has another folder
         FacadeTest::TearDown();
     }
 

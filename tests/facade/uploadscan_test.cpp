@@ -43,6 +43,7 @@ protected:
             for (const auto& task : made) {
                 found->insert(task->getname());
                 if (task->getname() == "torn") making = TaskRun::take(tasks, task->getlsid());
+                if (task->getname() == "below" && exchange) exchange();
             }
         };
         const qint64 code =
@@ -58,7 +59,8 @@ protected:
     OtherDrive tasks;
     CloudFileBasePtr root;
     Guarded<QSet<QString>> found;
-    TaskRunPtr making;  // run of the folder "torn", which is made at the service during the scan
+    std::function<void()> exchange;  // called when the scan finds the folder "below"
+    TaskRunPtr making;               // run of the folder "torn", which is made at the service during the scan
 };
 
 }  // namespace
@@ -117,6 +119,21 @@ TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {
     put("a/strange", "2");
     EXPECT_EQ(scan(), task::LocalFileMissing);
     EXPECT_TRUE(found->isEmpty());
+}
+
+// For example, the user exchanges the memory card.
+TEST_F(UploadScan, TakesNothingFromAFolderThatReplacesItsOwnMeanwhile) {
+    put("a/below/own", "1");
+    choose("a");
+    if (!same::isFolderKnown(*root)) GTEST_SKIP() << "this disk doesn't tell when a folder was made";
+    exchange = [this] {
+        ASSERT_TRUE(QDir().rename(path("a"), path("b")));
+        put("a/strange", "2");
+        put("a/below/strange too", "2");
+    };
+    EXPECT_EQ(scan(), task::LocalFileMissing);
+    EXPECT_EQ(found.get(), QSet<QString>{"below"});
+    EXPECT_EQ(named("below")->error, task::LocalFileMissing);
 }
 
 TEST_F(UploadScan, DoesntFollowALinkOfAnotherUser) {

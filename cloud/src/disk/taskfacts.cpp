@@ -1,9 +1,11 @@
 #include "disk/taskfacts.h"
 
+#include <QFileInfo>
 #include <algorithm>
 
 #include "cache/sameness.h"
 #include "net/serviceclock.h"
+#include "platform/filetruth.h"
 
 TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts) {
     TaskRows::Due row{store.at(task->getlsid()), {}};
@@ -31,12 +33,18 @@ void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task) {
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // without a psid, the upload waits for the folder
 }
 
-void noteFolder(TaskStore& store, CloudFile& upload) {
+void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested) {
+    // Rows of older versions name no memory card. If the file has changed since its request, another card may have this
+    // path now.
+    if (!isAsRequested && !keepsFileNumbers(QFileInfo(upload.getlocalPath()).path())) return;
     same::noteFolder(upload);
-    const CloudFileBasePtr folder = store.at(upload.getplsid());
-    if (!folder || folder->operType != OperUpload || same::isFolderKnown(*folder)) return;
-    same::noteFolder(*folder);
-    if (same::isFolderKnown(*folder)) store.rows().now({{folder, {CloudDiskDb::localStamp}}});
+    const auto isNoted = [](const CloudFileBase& folder) { return !folder.getlocalStamp().isEmpty(); };
+    CloudFileBasePtr folder = store.at(upload.getplsid());
+    for (; folder && folder->operType == OperUpload && !isNoted(*folder); folder = store.at(folder->getplsid())) {
+        same::noteFolder(*folder);
+        if (!isNoted(*folder)) return;  // unknown here, so also for the folders above
+        store.rows().now({{folder, {CloudDiskDb::localStamp}}});
+    }
 }
 
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {

@@ -188,7 +188,7 @@ qint64 UploadRun::measure() {
     if (liesElsewhere()) return result::FileMissing;
     // Later attempts compare the local folder's creation time. Note the present one: rows of older versions have none,
     // and a copy of the folder on a new disk has another.
-    noteFolder(store(), *m_file);
+    noteFolder(store(), *m_file, same::mayBeUnwritten(*m_file, m_stamp));
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;

@@ -317,8 +317,9 @@ TEST_F(ClassicFacade, AnExchangedMemoryCardIsNotTakenForTheFirstOne) {
     makeFolder(30);
     const FileTree first = localTree(path("up"));
     const auto exchange = [&](const QString& card, const QString& former, const QString& now) {
-        ASSERT_TRUE(QDir().rename(path("up"), path(former)) && QDir().rename(path(now), path("up")));
+        ASSERT_TRUE(QDir().rename(path("up"), path(former)));
         reader.exchange(card);
+        ASSERT_TRUE(QDir().rename(path(now), path("up")));
     };
     for (int i = 0; i < 30; i++) put(QString("second/a/%1/f%2").arg(i % 3).arg(i), "of the second card");
     service.before({"/ICatalog", {}, 3}, [&] { exchange("0A11-22BB", "first", "second"); });

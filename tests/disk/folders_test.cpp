@@ -94,17 +94,21 @@ TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItIsUploaded) {
 TEST_F(FoldersTest, OneOnAMemoryCardGetsTheIdOfItsOwnCardAndKeepsIt) {
     const MemoryCard reader("7F36-734E");
     const auto file = addUpload(dir.filePath("up/in/deep/a.txt"), deep).staticCast<CloudFile>();
-    same::noteStamp(*file, fileStamp(file->getlocalPath()));
+    const auto other = addUpload(dir.filePath("up/in/deep/b.txt"), deep).staticCast<CloudFile>();
+    const FileStamp first = fileStamp(file->getlocalPath()), second = fileStamp(other->getlocalPath());
+    same::noteStamp(*file, first);
     const struct {
         const char *what, *card;
-        bool isAsRequested, isNoted, isSame;
-    } steps[] = {{"another card has another file of this name", "0A11-22BB", false, false, false},
-                 {"the system doesn't tell the id", "", true, false, false},
-                 {"its own card", "7F36-734E", true, true, true},
-                 {"another card has the same file", "0A11-22BB", true, true, false}};
+        bool isAsRequested, isOtherAsRequested, isNoted, isSame;
+    } steps[] = {{"another card has another file of this name", "0A11-22BB", false, true, false, false},
+                 {"another card has only this file", "0A11-22BB", true, false, false, false},
+                 {"the system doesn't tell the id", "", true, true, false, false},
+                 {"its own card", "7F36-734E", true, true, true, true},
+                 {"another card has the same files", "0A11-22BB", true, true, true, false}};
     for (const auto& step : steps) {
         SCOPED_TRACE(step.what);
         reader.exchange(step.card);
+        same::noteStamp(*other, step.isOtherAsRequested ? second : first);
         noteFolder(cache(), *file, step.isAsRequested);
         const QStringList lsids{root->getlsid(), in->getlsid(), deep->getlsid()};
         for (const QString& lsid : lsids) {

@@ -133,6 +133,7 @@ TEST_F(UploadScan, TakesNothingFromAFolderThatReplacesItsOwnMeanwhile) {
     };
     EXPECT_EQ(scan(), task::LocalFileMissing);
     EXPECT_EQ(found.get(), QSet<QString>{"below"});
+    ASSERT_TRUE(named("below"));
     EXPECT_EQ(named("below")->error, task::LocalFileMissing);
 }
 

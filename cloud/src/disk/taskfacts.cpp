@@ -33,13 +33,28 @@ void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task) {
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // without a psid, the upload waits for the folder
 }
 
+// Returns whether some of the unfinished files below the folder still have the size and date of their request.
+static bool hasItsFiles(TaskStore& store, const CloudFileBase& folder) {
+    constexpr int Some = 10;
+    int total = 0;
+    const TaskBook::Keys files = store.book().page(folder.getlsid(), 0, Some, total);
+    return std::all_of(files.begin(), files.end(), [&store](const QString& lsid) {
+        const auto file = store.at(lsid).dynamicCast<CloudFile>();
+        return !file || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
+    });
+}
+
 void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested) {
     // Rows of older versions name no memory card. If the file has changed since its request, another card may have this
     // path now.
-    if (!isAsRequested && !keepsFileNumbers(QFileInfo(upload.getlocalPath()).path())) return;
+    const bool isOnCard = !keepsFileNumbers(QFileInfo(upload.getlocalPath()).path());
+    if (isOnCard && !isAsRequested) return;
     same::noteFolder(upload);
     const auto isNoted = [](const CloudFileBase& folder) { return !folder.getlocalStamp().isEmpty(); };
     CloudFileBasePtr folder = store.at(upload.getplsid());
+    if (!folder || folder->operType != OperUpload || isNoted(*folder)) return;
+    // Two cards can have the same file, so look at others, too.
+    if (isOnCard && !(same::hasSameFolder(upload) && hasItsFiles(store, *folder))) return;
     for (; folder && folder->operType == OperUpload && !isNoted(*folder); folder = store.at(folder->getplsid())) {
         same::noteFolder(*folder);
         if (!isNoted(*folder)) return;  // unknown here, so also for the folders above

@@ -117,6 +117,7 @@ TEST_F(FoldersTest, OneOnAMemoryCardGetsTheIdOfItsOwnCardAndKeepsIt) {
             EXPECT_EQ(same::hasSameFolder(*folder), step.isSame);
             EXPECT_EQ(same::hasOtherFolder(*folder), step.isNoted && !step.isSame);
         }
+        EXPECT_EQ(isOfOtherFolder(cache(), *other, first), step.isNoted && !step.isSame) << "its row names no card";
         if (!step.isSame) continue;
         cache().clearAll();
         cache().refreshAccount(User, Cloud::Account);

@@ -62,6 +62,14 @@ void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested) {
     }
 }
 
+bool isOfOtherFolder(const TaskStore& store, const CloudFile& upload, const FileStamp& now) {
+    if (same::isOfOtherFolder(upload, now)) return true;
+    if (!now.exists() || same::mayBeUnwritten(upload, now)) return false;
+    CloudFileBasePtr folder = store.at(upload.getplsid());
+    while (folder && folder->getlocalStamp().isEmpty()) folder = store.at(folder->getplsid());
+    return folder && !same::isOtherFolder(upload, *folder) && same::hasOtherFolder(*folder);
+}
+
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {
     QStringList changed;
     QVector<CloudFileBasePtr> noted;

@@ -52,7 +52,8 @@ ThreadPool& news() {
 
 TaskBook& book() { return tree().entries().book(); }
 
-// card: the memory card of the folder above, if known.
+// Returns an open scan that knows on which memory card the local file or folder lies. card: that of the folder above, if
+// it has been scanned.
 OpenScan scanOf(int target, const QString& path, const QString& root, const QString& card = {}) {
     CloudFolder local;
     local.setlocalPath(path);

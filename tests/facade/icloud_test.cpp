@@ -337,6 +337,16 @@ TEST_F(ClassicFacade, AnExchangedMemoryCardIsNotTakenForTheFirstOne) {
     EXPECT_EQ(service.tree(), first);
 }
 
+TEST_F(ClassicFacade, ALinkOnAMemoryCardMayLeadToAnotherDisk) {
+    const MemoryCard reader("7F36-734E");
+    put("up/a/f", "text");
+    put("elsewhere/in/g", "text");
+    ASSERT_TRUE(QFile::link(path("elsewhere"), path("up/a/other disk")));
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.tree().count("a/other disk/in/g"), 1u);
+}
+
 TEST_F(ClassicFacade, AFolderThatHadFailedStaysInItsListUntilThereIsRoomForItsSearch) {
     put("up/a/b/f", "text");
     service.put("there/b/f", "text");

@@ -1,6 +1,6 @@
 #pragma once
 // A memory card that a test can exchange. While isCard is true, all folders count as those of a card, which numbers its
-// files anew each time it is mounted. Only one source of a test program can include this file, because it replaces
+// files anew each time it is mounted. Only paths with "other disk" in them don't. Only one source of a test program can include this file, because it replaces
 // functions of the system.
 #include <dirent.h>
 #include <fcntl.h>
@@ -19,7 +19,7 @@ static std::atomic<const char*> listOfIds{"/dev/disk/by-uuid"};
 
 extern "C" int statfs(const char* path, struct statfs* disk) noexcept {
     const int result = int(syscall(SYS_statfs, path, disk));
-    if (!isCard) return result;
+    if (!isCard || strstr(path, "other disk")) return result;
     disk->f_type = MSDOS_SUPER_MAGIC;
     return 0;
 }

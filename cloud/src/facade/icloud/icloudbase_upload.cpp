@@ -313,6 +313,12 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
     if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // refusal is 0 if only single files failed
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
+    OpenRequest::Scans below;
+    for (int i = 0; i < contents.folderNumber(); ++i) {
+        const QString inside = contents.folder(i);
+        const bool isElsewhere = isOnOtherCard(inside, due.card);  // for example, a link leads to another disk
+        below << scanOf(folder, inside, due.root, isElsewhere ? QString() : due.card);
+    }
     if (isOnOtherCard(due.localPath, due.card)) return awaitCard();  // it was exchanged meanwhile
     if (code != 0) {
         listAsFailed(due, path, code, scan);
@@ -323,8 +329,6 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     scan.removeFormer(parentId, path);
 
     int firstFailure = contents.firstFailure();
-    OpenRequest::Scans below;
-    for (int i = 0; i < contents.folderNumber(); ++i) below << scanOf(folder, contents.folder(i), due.root, due.card);
     if (const int refusal = addUploads(contents.files(), scan, due, below)) {
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);

@@ -25,8 +25,8 @@ void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task);
 // of the folders above, but only if they lack it: if the user has copied the file to another card, the folders are still
 // those of the first card. isAsRequested: the file still has the size and date of the request.
 void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested);
-// Like same::isOfOtherFolder(). But if the file's row is of an older version, which stored no time and no card, compares
-// what the tasks of the folders above have.
+// Like same::isOfOtherFolder(). But if the file's row is of an older version, which stored no memory card, compares the
+// card that the tasks of the folders above have.
 bool isOfOtherFolder(const TaskStore& store, const CloudFile& upload, const FileStamp& now);
 
 // ---- Requests whose answer may get lost

@@ -251,6 +251,8 @@ bool hasOtherFolder(const CloudFileBase& task) {
     return !now.isEmpty() && now != before;
 }
 
+bool hasOtherCard(const CloudFileBase& task) { return !isFolderKnown(task) && hasOtherFolder(task); }
+
 bool hasSameFolder(const CloudFileBase& task) {
     const QString before = notedCreation(task);
     return !before.isEmpty() && before == creationOf(folderOf(task));

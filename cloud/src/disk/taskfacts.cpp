@@ -69,7 +69,7 @@ bool isOfOtherFolder(const TaskStore& store, const CloudFile& upload, const File
     if (!now.exists() || same::mayBeUnwritten(upload, now)) return false;
     CloudFileBasePtr folder = store.at(upload.getplsid());
     while (folder && folder->getlocalStamp().isEmpty()) folder = store.at(folder->getplsid());
-    return folder && !same::isOtherFolder(upload, *folder) && same::hasOtherFolder(*folder);
+    return folder && !same::isOtherFolder(upload, *folder) && same::hasOtherCard(*folder);
 }
 
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {

@@ -62,7 +62,7 @@ private:
     void list(const FilePtr& folder, Look look = Look::First) {
         const qint64 changed = changeOf(*folder);
         m_changed->insert(folder, changed);
-        if (same::hasOtherFolder(*folder)) return failListing(folder, upload::Code(task::LocalFileMissing));
+        if (same::hasOtherCard(*folder)) return failListing(folder, upload::Code(task::LocalFileMissing));
         const auto wanted = [this, folder, look](const QStringList& paths) {
             return look == Look::First ? paths : newIn(*folder, paths);
         };
@@ -125,7 +125,7 @@ private:
     // as it has its row.
     void take(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
         // The user may have exchanged the memory card since the folder was listed. Then lookAgain() marks it as failed.
-        if (same::hasOtherFolder(*folder)) {
+        if (same::hasOtherCard(*folder)) {
             m_changed->insert(folder, Unknown);
             return;
         }

@@ -1,14 +1,19 @@
 #include "platform/volumes.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QFileInfo>
+#include <climits>
+#include <memory>
 
 #include "platform/mounts.h"
+#include "platform/systemfiles.h"
 
 namespace {
 bool isOptionSet(const Mount& mount, const QByteArray& option) { return mount.options.split(',').contains(option); }
@@ -20,6 +25,14 @@ bool isSystemFolder(const QString& folder) {
     static const QStringList names{"boot", "dev",  "efi", "etc", "nix", "proc", "root",
                                    "run",  "snap", "sys", "tmp", "usr", "var"};
     return names.contains(folder.section('/', 1, 1));
+}
+
+// Returns the last name in a link's target, for example "sdb1", or an empty text. A relative link begins at `folder`.
+QByteArray nameOfTarget(int folder, const char* link) {
+    char target[PATH_MAX];
+    const ssize_t size = readlinkat(folder, link, target, sizeof target);
+    const QByteArray path(target, int(qMax<ssize_t>(size, 0)));
+    return path.mid(path.lastIndexOf('/') + 1);
 }
 }  // namespace
 
@@ -41,13 +54,18 @@ bool readVolumeSpace(const QString& path, VolumeSpace& space) {
     return true;
 }
 
+// Uses the system's functions and not QDir, which takes twice as long: with thousands of files on a card, this is called
+// for each. The answer isn't remembered, as the next card often gets the same device.
 QString volumeId(const QString& path) {
-    struct stat file, disk;
-    if (stat(QFile::encodeName(path).constData(), &file) != 0) return {};
-    const QDir::Filters all = QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot;
-    for (const QFileInfo& id : QDir("/dev/disk/by-uuid").entryInfoList(all))
-        if (stat(QFile::encodeName(id.filePath()).constData(), &disk) == 0 && disk.st_rdev == file.st_dev)
-            return id.fileName();
+    struct stat facts;
+    if (stat(QFile::encodeName(path).constData(), &facts) != 0) return {};
+    const QString device = QString("/sys/dev/block/%1:%2").arg(major(facts.st_dev)).arg(minor(facts.st_dev));
+    const QByteArray disk = nameOfTarget(AT_FDCWD, QFile::encodeName(systemPath(device)));
+    if (disk.isEmpty()) return {};  // a disk without a device, such as a network disk
+    const std::unique_ptr<DIR, int (*)(DIR*)> ids(opendir(QFile::encodeName(systemPath("/dev/disk/by-uuid"))),
+                                                  closedir);
+    while (const dirent* const id = ids ? readdir(ids.get()) : nullptr)
+        if (nameOfTarget(dirfd(ids.get()), id->d_name) == disk) return QFile::decodeName(id->d_name);
     return {};
 }
 

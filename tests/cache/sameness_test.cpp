@@ -1,10 +1,5 @@
 #include "cache/sameness.h"
 
-#include <linux/magic.h>
-#include <sys/syscall.h>
-#include <sys/vfs.h>
-#include <unistd.h>
-
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
@@ -14,14 +9,8 @@
 #include "cache/taskstatus.h"
 #include "cache/uploadrecord.h"
 #include "tests/base/testkit.h"
+#include "tests/platform/memorycard.h"
 #include "tests/platform/wholefiles.h"
-
-static bool isStick = false;
-extern "C" int statfs(const char* path, struct statfs* disk) noexcept {
-    if (!isStick) return int(syscall(SYS_statfs, path, disk));
-    disk->f_type = MSDOS_SUPER_MAGIC;
-    return 0;
-}
 
 namespace {
 
@@ -148,9 +137,9 @@ TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);
-        isStick = test.isStick;
+        isCard = test.isStick;
         EXPECT_EQ(same::mayReplace(asked, wanted, true, test.now, {}), test.goesAsWanted);
-        EXPECT_EQ(same::mayReplace(CloudFile(*former), numbered, false, test.now, {}), test.goesAsFormer && !isStick)
+        EXPECT_EQ(same::mayReplace(CloudFile(*former), numbered, false, test.now, {}), test.goesAsFormer && !isCard)
             << "there it may be one that somebody has kept";
         CloudFile next;
         next.setsid("f");
@@ -159,7 +148,7 @@ TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
         next.setsid("g");
         EXPECT_FALSE(same::mayReplace(next, numbered, false, test.now, {former}));
     }
-    isStick = false;
+    isCard = false;
     asked.setlocalStamp("20 300 4000");  // stored by an older version, without changedNs
     EXPECT_TRUE(same::mayReplace(asked, wanted, true, there, {}));
 }
@@ -188,18 +177,31 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
-// A folder's creation time tells whether its path leads to another folder now, for example on another memory card. On a
-// USB stick, this time can change with each mount, so it isn't compared.
+// A folder's creation time tells whether its path leads to another folder now. On a memory card, this time can change
+// with each mount, so the card's id tells it, if the system knows the id.
 TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
+    const struct {
+        const char *name, *id, *idNow;  // the ids; empty: the system doesn't know them
+        bool isCard, isKnown, isOther, isSame;
+    } cases[] = {
+        {"disk", "", "", false, true, true, false},
+        {"card without an id", "", "", true, false, false, false},
+        {"card, and then another one", "7F36-734E", "0A11-22BB", true, false, true, false},
+        {"card that was emptied and filled again", "7F36-734E", "7F36-734E", true, false, false, true},
+        {"card whose id isn't told any more", "7F36-734E", "", true, false, false, false},
+    };
     QTemporaryDir dir;
+    const MemoryCard reader("");
     const auto asked = [&](const QString& name) {
         const CloudFileBasePtr task = newUpload(QFileInfo(dir.filePath(name)), 1);
         task->operType = OperUpload;
         return task;
     };
-    for (const bool isOnStick : {false, true}) {
-        isStick = isOnStick;
-        const QString card = isOnStick ? "stick" : "card", picture = card + "/1.jpg";
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        isCard = test.isCard;
+        reader.exchange(test.id);
+        const QString card = test.name, picture = card + "/1.jpg";
         ASSERT_TRUE(QDir(dir.path()).mkdir(card));
         writeFile(dir.filePath(picture), "first");
         const CloudFileBasePtr folder = asked(card), file = asked(picture);
@@ -207,21 +209,26 @@ TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
         ASSERT_TRUE(QDir(dir.path()).rename(card, "first " + card));
         ASSERT_TRUE(QDir(dir.path()).mkdir(card));
         writeFile(dir.filePath(picture), "other");
+        reader.exchange(test.idNow);
         for (const CloudFileBasePtr& known : {folder, file}) {
-            EXPECT_EQ(same::isFolderKnown(*known), !isOnStick);
-            EXPECT_EQ(same::hasOtherFolder(*known), !isOnStick);
+            EXPECT_EQ(same::isFolderKnown(*known), test.isKnown);
+            EXPECT_EQ(same::hasOtherFolder(*known), test.isOther);
+            EXPECT_EQ(same::hasSameFolder(*known), test.isSame);
         }
-        EXPECT_EQ(same::isAskedFor(*folder, *asked(card)), isOnStick);
-        EXPECT_EQ(same::isAskedFor(*file, *asked(picture)), isOnStick);
+        EXPECT_EQ(same::isAskedFor(*folder, *asked(card)), !test.isOther);
+        EXPECT_EQ(same::isAskedFor(*file, *asked(picture)), !test.isOther);
         const auto isOther = [&] {
             return same::isOfOtherFolder(*file.staticCast<CloudFile>(), fileStamp(dir.filePath(picture)));
         };
-        EXPECT_EQ(isOther(), !isOnStick);
+        EXPECT_EQ(isOther(), test.isOther);
         const auto date = [&](const QString& path) { return std::filesystem::path(dir.filePath(path).toStdString()); };
         last_write_time(date(picture), last_write_time(date("first " + picture)));
         EXPECT_FALSE(isOther()) << "a copy, as on a new disk";
+        if (!*test.id || *test.idNow) continue;
+        same::noteFolder(*file);
+        reader.exchange(test.id);
+        EXPECT_TRUE(same::hasSameFolder(*file)) << "the card was out for a moment";
     }
-    isStick = false;
 }
 
 }  // namespace

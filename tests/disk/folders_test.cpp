@@ -1,7 +1,9 @@
 #include "cache/sameness.h"
 #include "cloud/src/disk/folderrepair.h"
+#include "disk/taskfacts.h"
 #include "disktest.h"
 #include "schedule/taskprocessthread.h"
+#include "tests/platform/memorycard.h"
 
 namespace {
 
@@ -85,6 +87,42 @@ TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItIsUploaded) {
     cache().clearAll();
     cache().refreshAccount(User, Cloud::Account);
     EXPECT_TRUE(same::isFolderKnown(*cache().at(deep->getlsid())));
+}
+
+// Rows of older versions don't name the memory card either. The upload stores it when it goes on, but meanwhile another
+// card can have the same path, even with the same file.
+TEST_F(FoldersTest, OneOnAMemoryCardGetsTheIdOfItsOwnCardAndKeepsIt) {
+    const MemoryCard reader("7F36-734E");
+    const auto file = addUpload(dir.filePath("up/in/deep/a.txt"), deep).staticCast<CloudFile>();
+    const auto other = addUpload(dir.filePath("up/in/deep/b.txt"), deep).staticCast<CloudFile>();
+    const FileStamp first = fileStamp(file->getlocalPath()), second = fileStamp(other->getlocalPath());
+    same::noteStamp(*file, first);
+    const struct {
+        const char *what, *card;
+        bool isAsRequested, isOtherAsRequested, isNoted, isSame;
+    } steps[] = {{"another card has another file of this name", "0A11-22BB", false, true, false, false},
+                 {"another card has only this file", "0A11-22BB", true, false, false, false},
+                 {"the system doesn't tell the id", "", true, true, false, false},
+                 {"its own card", "7F36-734E", true, true, true, true},
+                 {"another card has the same files", "0A11-22BB", true, true, true, false}};
+    for (const auto& step : steps) {
+        SCOPED_TRACE(step.what);
+        reader.exchange(step.card);
+        same::noteStamp(*other, step.isOtherAsRequested ? second : first);
+        noteFolder(cache(), *file, step.isAsRequested);
+        const QStringList lsids{root->getlsid(), in->getlsid(), deep->getlsid()};
+        for (const QString& lsid : lsids) {
+            const CloudFileBasePtr folder = cache().at(lsid);
+            EXPECT_EQ(!folder->getlocalStamp().isEmpty(), step.isNoted);
+            EXPECT_EQ(same::hasSameFolder(*folder), step.isSame);
+            EXPECT_EQ(same::hasOtherFolder(*folder), step.isNoted && !step.isSame);
+        }
+        EXPECT_EQ(isOfOtherFolder(cache(), *other, first), step.isNoted && !step.isSame) << "its row names no card";
+        if (!step.isSame) continue;
+        cache().clearAll();
+        cache().refreshAccount(User, Cloud::Account);
+        for (const QString& lsid : lsids) EXPECT_TRUE(same::hasSameFolder(*cache().at(lsid))) << "the row";
+    }
 }
 
 // The computer sleeps for hours between two tries to create a folder. The upload has to recognise its own folder, but

@@ -21,6 +21,7 @@
 #include "tests/base/dice.h"
 #include "tests/platform/fulldisk.h"
 #include "tests/platform/lockedfile.h"
+#include "tests/platform/memorycard.h"
 
 namespace {
 
@@ -309,6 +310,41 @@ TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
     classic().refreshAccount(Cloud::Account);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
     EXPECT_TRUE(eventually(hasFoundAll));
+}
+
+TEST_F(ClassicFacade, AnExchangedMemoryCardIsNotTakenForTheFirstOne) {
+    const MemoryCard reader("7F36-734E");
+    makeFolder(30);
+    const FileTree first = localTree(path("up"));
+    const auto exchange = [&](const QString& card, const QString& former, const QString& now) {
+        ASSERT_TRUE(QDir().rename(path("up"), path(former)));
+        reader.exchange(card);
+        ASSERT_TRUE(QDir().rename(path(now), path("up")));
+    };
+    for (int i = 0; i < 30; i++) put(QString("second/a/%1/f%2").arg(i % 3).arg(i), "of the second card");
+    service.before({"/ICatalog", {}, 3}, [&] { exchange("0A11-22BB", "first", "second"); });
+    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(ICloud::searchOf(account), ICloud::Search::WaitsForLogin);
+    for (const bool isFirstBack : {false, true}) {
+        EXPECT_EQ(classic().accountLoginOut(), 0);
+        if (isFirstBack) exchange("7F36-734E", "second", "first");
+        classic().refreshAccount(Cloud::Account);
+        const auto search = isFirstBack ? ICloud::Search::Over : ICloud::Search::WaitsForLogin;
+        EXPECT_TRUE(eventually([&] { return ICloud::searchOf(account) == search; }));
+    }
+    classic().startAll(1);  // the files that the second card lacked
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.tree(), first);
+}
+
+TEST_F(ClassicFacade, ALinkOnAMemoryCardMayLeadToAnotherDisk) {
+    const MemoryCard reader("7F36-734E");
+    put("up/a/f", "text");
+    put("elsewhere/in/g", "text");
+    ASSERT_TRUE(QFile::link(path("elsewhere"), path("up/a/other disk")));
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.tree().count("a/other disk/in/g"), 1u);
 }
 
 TEST_F(ClassicFacade, AFolderThatHadFailedStaysInItsListUntilThereIsRoomForItsSearch) {

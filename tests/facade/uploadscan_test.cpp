@@ -43,6 +43,7 @@ protected:
             for (const auto& task : made) {
                 found->insert(task->getname());
                 if (task->getname() == "torn") making = TaskRun::take(tasks, task->getlsid());
+                if (task->getname() == "below" && exchange) exchange(task);
             }
         };
         const qint64 code =
@@ -58,6 +59,7 @@ protected:
     OtherDrive tasks;
     CloudFileBasePtr root;
     Guarded<QSet<QString>> found;
+    std::function<void(const CloudFileBasePtr&)> exchange;  // called when the scan finds the folder "below"
     TaskRunPtr making;  // run of the folder "torn", which is made at the service during the scan
 };
 
@@ -117,6 +119,32 @@ TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {
     put("a/strange", "2");
     EXPECT_EQ(scan(), task::LocalFileMissing);
     EXPECT_TRUE(found->isEmpty());
+}
+
+TEST_F(UploadScan, TakesNothingFromAnotherMemoryCard) {
+    put("a/below/own", "1");
+    choose("a");
+    exchange = [this](const CloudFileBasePtr& below) {
+        for (const auto& folder : {root, below})
+            folder->setlocalStamp("card:7F36-734E");  // this path is on no such card
+        put("a/strange", "2");
+    };
+    EXPECT_EQ(scan(), task::LocalFileMissing);
+    EXPECT_EQ(found.get(), QSet<QString>{"below"});
+    ASSERT_TRUE(named("below"));
+    EXPECT_EQ(named("below")->error, task::LocalFileMissing);
+}
+
+// As build tools do.
+TEST_F(UploadScan, TakesTheNewFilesOfAFolderThatWasMadeAgainMeanwhile) {
+    put("a/below/old", "1");
+    choose("a");
+    exchange = [this](const CloudFileBasePtr&) {
+        if (QDir().rename(path("a/below"), path("b"))) put("a/below/new", "2");  // only the first time
+    };
+    EXPECT_EQ(scan(), task::Ok);
+    EXPECT_EQ(found.get(), (QSet<QString>{"below", "new"}));
+    for (const auto& task : tasks.book().all()) EXPECT_EQ(task->error, task::Ok) << task->getname().toStdString();
 }
 
 TEST_F(UploadScan, DoesntFollowALinkOfAnotherUser) {

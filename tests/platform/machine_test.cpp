@@ -198,6 +198,25 @@ TEST_F(Volumes, AUserKeepsFilesAtHomeAndOnWhatIsMountedBesides) {
     EXPECT_FALSE(isMountPoint("/proc/self"));
 }
 
+TEST_F(Volumes, AMemoryCardIsKnownByTheIdThatItHasNow) {
+    const QString place = dir.path();
+    EXPECT_EQ(volumeId(place), "");
+    const auto link = [&](const QString& path, const QString& target) {
+        QDir().mkpath(QFileInfo(place + path).path());
+        QFile::remove(place + path);
+        ASSERT_TRUE(QFile::link(target, place + path));
+    };
+    link("/sys/dev/block/" + deviceNumberOf(qPrintable(place)), "../../devices/usb/sdb/sdb1");
+    EXPECT_EQ(volumeId(place), "") << "a container may have no list of ids";
+    link("/dev/disk/by-uuid/0000-0001", "../../sda1");
+    link("/dev/disk/by-uuid/7F36-734E", "../../sdb1");
+    EXPECT_EQ(volumeId(place), "7F36-734E");
+    link("/dev/disk/by-uuid/7F36-734E", "../../sdc1");
+    link("/dev/disk/by-uuid/0A11-22BB", "../../sdb1");
+    EXPECT_EQ(volumeId(place), "0A11-22BB") << "another card in the same reader";
+    EXPECT_EQ(volumeId(place + "/gone"), "");
+}
+
 TEST(VolumeSpace, IsMeasuredForPathsThatDontExistYet) {
     VolumeSpace space;
     ASSERT_TRUE(readVolumeSpace("/dev/shm/not/there", space));

@@ -102,6 +102,9 @@ CLOUD_API void noteFolder(CloudFileBase& task);  // stores that time or id; a fi
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has the noted folder's path now
+// Like hasOtherFolder(), but only for folders on memory cards. On other disks, programs such as build tools delete folders
+// and make them again.
+CLOUD_API bool hasOtherCard(const CloudFileBase& task);
 // Returns whether the noted folder certainly still has its path. If this isn't known, hasOtherFolder() is false, too.
 CLOUD_API bool hasSameFolder(const CloudFileBase& task);
 // Like hasOtherFolder(), but only if the file there has another size or date. Otherwise it may be a copy of the task's

@@ -14,6 +14,8 @@ struct OpenScan {
     // Download of a file: the stamp of the local file that it may replace (see same::noteTarget). This member has no
     // column, so it is empty after a restart.
     QString target = {};
+    // Upload: the memory card on which the file or folder lies, as same::noteFolder() notes it. Empty on other disks.
+    QString card = {};
 
     int id = -1;  // -1 until OpenRequest::replace() stores the scan and sets the members from here to isHeld
     QString request = {};

@@ -21,9 +21,13 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
 // waits until this task has made it again.
 void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task);
 
-// Stores when the file's local folder was created: in the file's task, and in the folder's task if that lacks the time.
-// If another folder has the same path later, this time tells the two apart.
-void noteFolder(TaskStore& store, CloudFile& upload);
+// Stores in the file's task when its local folder was created, or the id of its memory card. Does the same for the tasks
+// of the folders above, but only if they lack it: if the user has copied the file to another card, the folders are still
+// those of the first card. isAsRequested: the file still has the size and date of the request.
+void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested);
+// Like same::isOfOtherFolder(). But if the file's row is of an older version, which stored no memory card, compares the
+// card that the tasks of the folders above have.
+bool isOfOtherFolder(const TaskStore& store, const CloudFile& upload, const FileStamp& now);
 
 // ---- Requests whose answer may get lost
 // If the service knows a file's content, the request for its upload creates the file at once. If the answer gets lost,

@@ -234,8 +234,8 @@ void noteFolder(CloudFileBase& task) {
     QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
     if (numbers.isEmpty()) return;
     while (numbers.size() < StampSize) numbers << "0";  // older versions have noted fewer
-    const QString made = creationOf(folderOf(task));
-    if (!made.isEmpty()) numbers << made;
+    const QString made = creationOf(folderOf(task));    // empty if the memory card has just been taken out
+    if (const QString known = made.isEmpty() ? notedCreation(task) : made; !known.isEmpty()) numbers << known;
     task.setlocalStamp(numbers.join(' '));
 }
 
@@ -250,6 +250,8 @@ bool hasOtherFolder(const CloudFileBase& task) {
     const QString before = notedCreation(task), now = before.isEmpty() ? QString() : creationOf(folderOf(task));
     return !now.isEmpty() && now != before;
 }
+
+bool hasOtherCard(const CloudFileBase& task) { return !isFolderKnown(task) && hasOtherFolder(task); }
 
 bool hasSameFolder(const CloudFileBase& task) {
     const QString before = notedCreation(task);

@@ -16,6 +16,7 @@ const Table<OpenScan>& openScans() {
                              {"isHeld", "INTEGER DEFAULT 0", NoSelector, field<&Scan::isHeld>()},
                              {"sid", "TEXT", NoSelector, field<&Scan::sid>()},
                              {"reached", "INTEGER DEFAULT 0", NoSelector, field<&Scan::reached>()},
+                             {"card", "TEXT", NoSelector, field<&Scan::card>()},
                          },
                          {{"idxOpenScansRequest", "request"}});
     return table;

@@ -160,9 +160,8 @@ qint64 ClassicUpload::create() {
                                      << ", taskId = " << response.uploadTaskID << ", contentId = " << response.contentID
                                      << ", getting upload data is error.";
     keepUpload(response);
-    if (fileStamp(m_path) != m_stamp) return result::FileChanged;  // the digest may be of an older content
-    m_isStale = false;
-    return task::Ok;
+    m_isStale = fileStamp(m_path) != m_stamp;  // then the digest may be of another content, so begin again
+    return m_isStale ? qint64(result::FileChanged) : qint64(task::Ok);
 }
 
 // If the service has the content, the request creates the file at once. If the answer gets lost, another request would

@@ -1,9 +1,11 @@
 #include "disk/taskfacts.h"
 
+#include <QFileInfo>
 #include <algorithm>
 
 #include "cache/sameness.h"
 #include "net/serviceclock.h"
+#include "platform/filetruth.h"
 
 TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts) {
     TaskRows::Due row{store.at(task->getlsid()), {}};
@@ -33,12 +35,41 @@ void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task) {
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // without a psid, the upload waits for the folder
 }
 
-void noteFolder(TaskStore& store, CloudFile& upload) {
+// Returns whether some of the unfinished files below the folder still have the size and date of their request.
+static bool hasItsFiles(TaskStore& store, const CloudFileBase& folder) {
+    constexpr int Some = 10;
+    int total = 0;
+    const TaskBook::Keys files = store.book().page(folder.getlsid(), 0, Some, total);
+    return std::all_of(files.begin(), files.end(), [&store](const QString& lsid) {
+        const auto file = store.at(lsid).dynamicCast<CloudFile>();
+        return !file || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
+    });
+}
+
+void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested) {
+    // Rows of older versions name no memory card. If the file has changed since its request, another card may have this
+    // path now.
+    const bool isOnCard = !keepsFileNumbers(QFileInfo(upload.getlocalPath()).path());
+    if (isOnCard && !isAsRequested) return;
     same::noteFolder(upload);
-    const CloudFileBasePtr folder = store.at(upload.getplsid());
-    if (!folder || folder->operType != OperUpload || same::isFolderKnown(*folder)) return;
-    same::noteFolder(*folder);
-    if (same::isFolderKnown(*folder)) store.rows().now({{folder, {CloudDiskDb::localStamp}}});
+    const auto isNoted = [](const CloudFileBase& folder) { return !folder.getlocalStamp().isEmpty(); };
+    CloudFileBasePtr folder = store.at(upload.getplsid());
+    if (!folder || folder->operType != OperUpload || isNoted(*folder)) return;
+    // Two cards can have the same file, so look at others, too.
+    if (isOnCard && !(same::hasSameFolder(upload) && hasItsFiles(store, *folder))) return;
+    for (; folder && folder->operType == OperUpload && !isNoted(*folder); folder = store.at(folder->getplsid())) {
+        same::noteFolder(*folder);
+        if (!isNoted(*folder)) return;  // unknown here, so also for the folders above
+        store.rows().now({{folder, {CloudDiskDb::localStamp}}});
+    }
+}
+
+bool isOfOtherFolder(const TaskStore& store, const CloudFile& upload, const FileStamp& now) {
+    if (same::isOfOtherFolder(upload, now)) return true;
+    if (!now.exists() || same::mayBeUnwritten(upload, now)) return false;
+    CloudFileBasePtr folder = store.at(upload.getplsid());
+    while (folder && folder->getlocalStamp().isEmpty()) folder = store.at(folder->getplsid());
+    return folder && !same::isOtherFolder(upload, *folder) && same::hasOtherCard(*folder);
 }
 
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {

@@ -188,7 +188,7 @@ qint64 UploadRun::measure() {
     if (liesElsewhere()) return result::FileMissing;
     // Later attempts compare the local folder's creation time. Note the present one: rows of older versions have none,
     // and a copy of the folder on a new disk has another.
-    noteFolder(store(), *m_file);
+    noteFolder(store(), *m_file, same::mayBeUnwritten(*m_file, m_stamp));
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;
@@ -200,7 +200,7 @@ qint64 UploadRun::measure() {
 // card. If size and date are the same, the digest decides, if known: a camera without a clock gives many pictures the
 // same date.
 bool UploadRun::liesElsewhere() {
-    if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
+    if (isOfOtherFolder(store(), *m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
     if (!isKnown || same::isStampOf(*m_file, m_stamp) || !same::hasOtherFolder(*m_file)) return false;
     // isOnlyTouched() and isUnwritten() may read the file for minutes. The first one shows the progress, the second one

@@ -52,6 +52,32 @@ ThreadPool& news() {
 
 TaskBook& book() { return tree().entries().book(); }
 
+// Returns an open scan that knows on which memory card the local file or folder lies. card: that of the folder above, if
+// it has been scanned.
+OpenScan scanOf(int target, const QString& path, const QString& root, const QString& card = {}) {
+    CloudFolder local;
+    local.setlocalPath(path);
+    local.setlocalStamp(card);
+    if (card.isEmpty()) same::noteFolder(local);
+    OpenScan scan{target, path, {}, root};
+    if (!same::isFolderKnown(local)) scan.card = local.getlocalStamp();
+    return scan;
+}
+
+// Returns whether another memory card has this path now.
+bool isOnOtherCard(const QString& path, const QString& card) {
+    CloudFolder local;
+    local.setlocalPath(path);
+    local.setlocalStamp(card);
+    return same::hasOtherFolder(local);
+}
+
+// Returns the card that listAsFailed() has stored in a folder's entry. The stamp of a file has spaces.
+QString cardOf(const CloudFileBase& entry) {
+    const QString stamp = entry.getlocalStamp();
+    return stamp.contains(' ') ? QString() : stamp;
+}
+
 void tellFailedFolder(const QString& path, int code) {
     NotifyRecord record;
     record.kind = NotifyRecord::Transfer;
@@ -78,7 +104,7 @@ struct ICloudBase::UploadScan {
     // (see OpenRequest).
     OpenRequest::Scans begin(int parentId, const QVector<QString>& paths) {
         OpenRequest::Scans scans;
-        for (const QString& path : paths) scans << OpenScan{parentId, path, {}, path};
+        for (const QString& path : paths) scans << scanOf(parentId, path, path);
         request.goOn({}, scans);
         return scans;
     }
@@ -95,7 +121,8 @@ struct ICloudBase::UploadScan {
             const bool isAsked = std::any_of(paths.begin(), paths.end(), [&](const QString& asked) {
                 return path.startsWith(asked) && (path.size() == asked.size() || path[asked.size()] == '/');
             });
-            const bool isOther = isAsked && entry->nodeType == NodeFile && QFileInfo(path).isDir();
+            const bool isOther = isAsked && entry->nodeType == NodeFile && QFileInfo(path).isDir() &&
+                                 !isOnOtherCard(path, cardOf(*entry));
             if (isOther) former[placeOf(*entry)] = entry->id;
         }
     }
@@ -207,7 +234,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     const int parentId = due.nodeId;
     const QString path = due.localPath.endsWith('/') ? due.localPath.chopped(1) : due.localPath;
     if (path.isEmpty()) return 1;
-    if (QFileInfo(path).isDir()) return scanFolder(due, path, scan);
+    if (QFileInfo(path).isDir() || isOnOtherCard(due.localPath, due.card)) return scanFolder(due, path, scan);
     if (const int failure = upload::whyUnreadable(path)) return listAsFailed(due, path, failure, scan);
     const FilePtr node = tree().makeUploadNode(parentId, path, QString::number(parentId));
     if (!node) return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", makeUploadNode return failure. ";
@@ -221,6 +248,7 @@ int ICloudBase::listAsFailed(const OpenScan& due, const QString& path, int failu
     CLOUD_LOG(level::critical) << " pid = " << due.nodeId << ", path = " << path << ", left out. err = " << failure;
     if (!scan.isWanted()) return failure;
     const FilePtr entry = tree().makeUploadNode(due.nodeId, path, QString::number(due.nodeId), failure);
+    if (entry && entry->getlocalStamp().isEmpty()) entry->setlocalStamp(due.card);
     OpenRequest::Scans nothing;
     if (!entry || addUploads({entry}, scan, due, nothing) != 0) scan.request.hasFailed(failure);
     return failure;
@@ -263,6 +291,12 @@ int ICloudBase::findOrCreateAtService(const QString& path, int parentId, UploadS
 int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
+    const auto awaitCard = [&] {
+        scan.request.hasFailed(task::DiskFull);  // as after a full disk, the next login looks for these files again
+        scan.tellFailure(parentId, path, task::LocalFileMissing);
+        return int(task::LocalFileMissing);
+    };
+    if (isOnOtherCard(due.localPath, due.card)) return awaitCard();
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
     const auto isUnwanted = [&scan] { return !scan.isWanted(); };
     qint64 refusal = task::Ok;
@@ -279,6 +313,13 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
     if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // refusal is 0 if only single files failed
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
+    OpenRequest::Scans below;
+    for (int i = 0; i < contents.folderNumber(); ++i) {
+        const QString inside = contents.folder(i);
+        const bool isElsewhere = isOnOtherCard(inside, due.card);  // for example, a link leads to another disk
+        below << scanOf(folder, inside, due.root, isElsewhere ? QString() : due.card);
+    }
+    if (isOnOtherCard(due.localPath, due.card)) return awaitCard();  // it was exchanged meanwhile
     if (code != 0) {
         listAsFailed(due, path, code, scan);
         scan.tellFailure(parentId, path, code);
@@ -288,8 +329,6 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     scan.removeFormer(parentId, path);
 
     int firstFailure = contents.firstFailure();
-    OpenRequest::Scans below;
-    for (int i = 0; i < contents.folderNumber(); ++i) below << OpenScan{folder, contents.folder(i), {}, due.root};
     if (const int refusal = addUploads(contents.files(), scan, due, below)) {
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);
@@ -459,14 +498,15 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
         run->end(task::ParentMissing);
         return task::ParentMissing;
     }
-    OpenRequest::Scans scans;
+    const QString path = entry->getlocalPath();
+    OpenRequest::Scans scans{scanOf(entry->realDownloadId, path, path, cardOf(*entry))};
     bool isNoted = false;
     {
         const auto step = CloudDb::instance()->hold();
         // In one transaction, so that a killed process leaves either the list entry or the open scan. Then the folder
         // is uploaded once.
         DbTransaction transaction(*CloudDb::instance());
-        scans = scan.begin(entry->realDownloadId, {entry->getlocalPath()});
+        scan.request.goOn({}, scans);
         const bool isWanted = scans.first().id != NoNode && !run->isRevoked();
         isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
         if (isNoted) tree().delUploadList(entry->id);

@@ -62,6 +62,7 @@ private:
     void list(const FilePtr& folder, Look look = Look::First) {
         const qint64 changed = changeOf(*folder);
         m_changed->insert(folder, changed);
+        if (same::hasOtherCard(*folder)) return failListing(folder, upload::Code(task::LocalFileMissing));
         const auto wanted = [this, folder, look](const QStringList& paths) {
             return look == Look::First ? paths : newIn(*folder, paths);
         };
@@ -74,16 +75,19 @@ private:
         options.visitFiles = [this, folder, wanted](const QStringList& paths) { addFiles(folder, wanted(paths)); };
         options.stop = [this](const CXFileInfo&) { return mustStop(); };
         options.unreadable = [this, folder](const QString&) {
-            const upload::Code reason = upload::whyUnlisted(folder->getlocalPath());
-            if (folder == m_root) {
-                m_code = reason;
-            } else {
-                upload::fail(m_tasks, folder, reason);
-                leaveOut(folder);
-            }
+            failListing(folder, upload::whyUnlisted(folder->getlocalPath()));
         };
         options.links = m_rules.links;
         ParallelDirScanner::scan(QFileInfo(folder->getlocalPath()).absoluteFilePath(), options);
+    }
+
+    void failListing(const FilePtr& folder, upload::Code reason) {
+        if (folder == m_root) {
+            m_code = reason;
+        } else {
+            upload::fail(m_tasks, folder, reason);
+            leaveOut(folder);
+        }
     }
 
     static qint64 changeOf(const CloudFileBase& folder) { return modifiedMs(folder.getlocalPath()).value_or(Unknown); }
@@ -120,6 +124,11 @@ private:
     // Checks the new tasks before their rows are written: on the mounted drive, a worker may begin with a task as soon
     // as it has its row.
     void take(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
+        // The user may have exchanged the memory card since the folder was listed. Then lookAgain() marks it as failed.
+        if (same::hasOtherCard(*folder)) {
+            m_changed->insert(folder, Unknown);
+            return;
+        }
         const TaskStore::Uploads uploads = make(folder, paths, notifyFlag);
         QVector<FilePtr> folders;
         for (const FilePtr& task : uploads.all)

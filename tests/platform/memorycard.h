@@ -1,0 +1,60 @@
+#pragma once
+// A memory card that a test can exchange. While isCard is true, all folders count as those of a card, which numbers its
+// files anew each time it is mounted. Only paths with "other disk" in them don't. Only one source of a test program can include this file, because it replaces
+// functions of the system.
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <atomic>
+#include <cstring>
+
+static std::atomic<bool> isCard{false};
+static std::atomic<const char*> listOfIds{"/dev/disk/by-uuid"};
+
+extern "C" int statfs(const char* path, struct statfs* disk) noexcept {
+    const int result = int(syscall(SYS_statfs, path, disk));
+    if (!isCard || strstr(path, "other disk")) return result;
+    disk->f_type = MSDOS_SUPER_MAGIC;
+    return 0;
+}
+
+extern "C" ssize_t readlinkat(int folder, const char* link, char* target, size_t size) noexcept {
+    const bool isDevice = isCard && strncmp(link, "/sys/dev/block/", 15) == 0;
+    return isDevice ? ssize_t(strlen(strcpy(target, "usb/sdb1"))) : syscall(SYS_readlinkat, folder, link, target, size);
+}
+
+extern "C" DIR* opendir(const char* path) {
+    const char* const folder = strcmp(path, "/dev/disk/by-uuid") == 0 ? listOfIds.load() : path;
+    const int open = ::open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    return open < 0 ? nullptr : fdopendir(open);
+}
+
+class MemoryCard {
+public:
+    explicit MemoryCard(const QString& id) {
+        exchange(id);
+        listOfIds = qstrdup(QFile::encodeName(m_ids.path()));  // never deleted: other threads may still read it
+        isCard = true;
+    }
+    ~MemoryCard() { isCard = false; }
+    MemoryCard(const MemoryCard&) = delete;
+    MemoryCard& operator=(const MemoryCard&) = delete;
+
+    // Puts a card with this id in the place of the former one. If the text is empty, the system doesn't know the id.
+    void exchange(const QString& id) const {
+        const QDir ids(m_ids.path());
+        for (const QString& known : ids.entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot))
+            QFile::remove(ids.filePath(known));
+        QFile::link("../../sda1", ids.filePath("0000-0001"));
+        if (!id.isEmpty()) QFile::link("../../sdb1", ids.filePath(id));
+    }
+
+private:
+    const QTemporaryDir m_ids;
+};

@@ -170,14 +170,6 @@ static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QStri
     return other && !same::isSameNode(*other, file) && same::isStampOf(*other, now);
 }
 
-// Returns whether this drive has an unfinished upload of this local file. Then the file mustn't be replaced: the upload
-// would send the new content, and there may be no other copy of the old one.
-static bool isOnItsWayUp(TaskStore& store, const QString& path) {
-    const TaskBook::Tasks uploads = store.book().uploadsOf(path);
-    return std::any_of(uploads.begin(), uploads.end(),
-                       [](const CloudFileBasePtr& task) { return !task::isOver(task->status); });
-}
-
 qint64 DownloadRun::receive() {
     if (isStopped()) return task::StopRequested;  // a stop deletes the partial file: don't create it again
     // Give the task the partial file's path: a stop looks there for the file that it deletes. The task may still have
@@ -186,11 +178,13 @@ qint64 DownloadRun::receive() {
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
+    // A file that still has to be uploaded isn't replaced: there may be no other copy. This is asked last, because the
+    // upload can be requested while mayReplace() reads the file.
     download.setReplaceable(
         [run = m_run, file = m_file, wanted = m_finalPath](const QString& path, const FileStamp& now) {
             TaskStore& store = run->store();
             return same::mayReplace(*file, path, path == wanted, now, store.downloadsOf(file->getsid())) &&
-                   !isAlsoOfAnother(store, *file, path, now) && !isOnItsWayUp(store, path);
+                   !isAlsoOfAnother(store, *file, path, now) && !TaskStore::isOnItsWayUp(path);
         });
     download.setStopTest([file = m_file] { return task::state(file->status) == task::State::Stopped; });
     QElapsedTimer timer;

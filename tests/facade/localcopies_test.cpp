@@ -36,6 +36,10 @@ protected:
         ICloud::h5SetCurrentUserId(user());
         EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
     }
+    void openAllDrives() {
+        service.mounted();  // creates it at the service
+        if (!hasClassicTree) openClassicTree();
+    }
     void TearDown() override {
         if (hasClassicTree) {
             endClassicTree();
@@ -263,7 +267,7 @@ TEST_P(LocalCopies, NothingReplacesAFileThatIsStillToBeUploaded) {
 
 // Each drive has its own task book, and the upload may be requested after the download.
 TEST_P(LocalCopies, NothingReplacesAFileThatAnyDriveIsStillToUpload) {
-    if (GetParam() != OfClassicTree) openClassicTree();
+    openAllDrives();
     for (const DriveKind kind : {OfDisk, OfMountedDrive, OfClassicTree}) {
         for (const QString order : {"first", "later"}) {
             const QString name = order + QString::number(kind);
@@ -289,7 +293,7 @@ TEST_P(LocalCopies, NothingReplacesAFileThatAnyDriveIsStillToUpload) {
 
 // Until the upload of a folder has found the files in it, they have no tasks.
 TEST_P(LocalCopies, NothingReplacesAFileInAFolderThatAnUploadIsStillToScan) {
-    if (GetParam() != OfClassicTree) openClassicTree();
+    openAllDrives();
     drive.put("x/f", "of the service");
     for (const DriveKind kind : {OfDisk, OfMountedDrive, OfClassicTree}) {
         if (kind == GetParam() && kind != OfClassicTree) continue;  // the shut gate would keep the download back, too

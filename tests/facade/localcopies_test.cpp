@@ -294,7 +294,6 @@ TEST_P(LocalCopies, NothingReplacesAFileThatAnyDriveIsStillToUpload) {
 // Until the upload of a folder has found the files in it, they have no tasks.
 TEST_P(LocalCopies, NothingReplacesAFileInAFolderThatAnUploadIsStillToScan) {
     openAllDrives();
-    drive.put("x/f", "of the service");
     for (const DriveKind kind : {OfDisk, OfMountedDrive, OfClassicTree}) {
         if (kind == GetParam() && kind != OfClassicTree) continue;  // the shut gate would keep the download back, too
         const QString folder = "of" + QString::number(kind);
@@ -302,9 +301,12 @@ TEST_P(LocalCopies, NothingReplacesAFileInAFolderThatAnUploadIsStillToScan) {
         put("down/" + folder + "/in/f", "mine");
         target = "down/" + folder + "/in";
         const auto look = [&] {
-            download("x/f");
-            EXPECT_EQ(local(folder + "/in/f"), "mine");
-            EXPECT_EQ(local(folder + "/in/f (1)"), "of the service");
+            for (const QByteArray version : {"first", "second"}) {
+                drive.put("x/f", version);
+                download("x/f");
+                EXPECT_EQ(local(folder + "/in/f"), "mine");
+                EXPECT_EQ(local(folder + "/in/f (1)"), version) << "replaces the library's own copy";
+            }
         };
         if (kind == OfClassicTree)
             service.before({"/ICatalog"}, look);  // the request that makes the folder at the service

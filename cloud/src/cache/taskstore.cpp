@@ -69,12 +69,12 @@ bool isInOpenScan(const QString& path) {
 TaskStore::TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) { stores()->insert(this); }
 TaskStore::~TaskStore() { stores()->remove(this); }
 
-bool TaskStore::isOnItsWayUp(const QString& localPath) {
+bool TaskStore::isOnItsWayUp(const QString& localPath, bool isInScans) {
     // Looks at the folders first: when one has been scanned to the end, the file has its task.
-    if (isInOpenScan(localPath)) return true;
+    if (isInScans && isInOpenScan(localPath)) return true;
     const auto all = stores().hold();
     return std::any_of(all->begin(), all->end(), [&](const TaskStore* store) {
-        for (int end = localPath.indexOf('/', 1); end > 0; end = localPath.indexOf('/', end + 1))
+        for (int end = isInScans ? localPath.indexOf('/', 1) : -1; end > 0; end = localPath.indexOf('/', end + 1))
             if (hasUpload(store->m_book, localPath.left(end), true)) return true;
         return hasUpload(store->m_book, localPath, false);
     });

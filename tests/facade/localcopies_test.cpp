@@ -27,13 +27,21 @@ protected:
         disk().setDefaultDownloadDir(path("down"));
         SettingsSingleton::instance()->setValue("cloudDir", path("down"));
         account = user();
-        if (GetParam() != OfClassicTree) return;
+        if (GetParam() == OfClassicTree) openClassicTree();
+    }
+    void openClassicTree() {
+        hasClassicTree = true;
+        account = user();
         MailAccount::remember(user(), Cloud::Account);
         ICloud::h5SetCurrentUserId(user());
         EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
     }
+    void openAllDrives() {
+        service.mounted();  // creates it at the service
+        if (!hasClassicTree) openClassicTree();
+    }
     void TearDown() override {
-        if (GetParam() == OfClassicTree) {
+        if (hasClassicTree) {
             endClassicTree();
             CloudDb::destroy();
         }
@@ -111,11 +119,23 @@ protected:
         ask(name);
         EXPECT_TRUE(eventually([&] { return isIdle(); }));
     }
-    static TaskBook& book() {
-        return GetParam() == OfDisk           ? cache().book()
-               : GetParam() == OfMountedDrive ? CloudMountCache::instance()->book()
-                                              : CloudCache::instance()->entries().book();
+    int upload(DriveKind kind, const QVector<QString>& paths) {
+        QVector<QString> results;
+        return kind == OfDisk ? uploadAll(paths)
+               : kind == OfMountedDrive
+                   ? disk().h5MountUploadEx(Root, user(), paths, results, PersonalSpace, 0, {}, {}, 0, "up", {}, {})
+                   : classic().h5UploadEx(Root, account, paths, PersonalSpace, 0, {}, {}, 0, "up");
     }
+    bool hasArrived(DriveKind kind, const QString& name, const QByteArray& content) {
+        const Drive target = kind == OfMountedDrive ? service.mounted() : service.drive();
+        return eventually([&] { return target.has(name) && target.read(name) == content; });
+    }
+    static TaskBook& bookOf(DriveKind kind) {
+        return kind == OfDisk           ? cache().book()
+               : kind == OfMountedDrive ? CloudMountCache::instance()->book()
+                                        : CloudCache::instance()->entries().book();
+    }
+    static TaskBook& book() { return bookOf(GetParam()); }
     bool isIdle() const {
         if (GetParam() == OfClassicTree) return CloudCache::instance()->downloadNumber(account) == 0;
         return !book().hasUnfinished(Direction::Down);
@@ -130,6 +150,7 @@ protected:
 
     Drive drive;
     int account = -1;
+    bool hasClassicTree = false;
     QString target = "down";
 };
 
@@ -233,13 +254,8 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
 TEST_P(LocalCopies, NothingReplacesAFileThatIsStillToBeUploaded) {
     drive.put("x/f.txt", "of the service");
     const QVector<QString> files{put("down/f.txt", "mine")};
-    QVector<QString> results;
     book().shut(Gate::Loading);
-    EXPECT_EQ(GetParam() == OfDisk ? uploadAll(files)
-              : GetParam() == OfMountedDrive
-                  ? disk().h5MountUploadEx(Root, user(), files, results, PersonalSpace, 0, {}, {}, 0, "up", {}, {})
-                  : classic().h5UploadEx(Root, account, files, PersonalSpace, 0, {}, {}, 0, "up"),
-              0);
+    EXPECT_EQ(upload(GetParam(), files), 0);
     const TaskBook::Keys uploads = lsidsOf(book().uploadsOf(files[0]));
     book().pause(uploads);
     book().open(Gate::Loading);
@@ -247,6 +263,62 @@ TEST_P(LocalCopies, NothingReplacesAFileThatIsStillToBeUploaded) {
     EXPECT_EQ(local("f (1).txt"), "of the service");
     book().start(uploads);
     EXPECT_TRUE(eventually([&] { return drive.read("f.txt") == "mine"; }));
+}
+
+// Each drive has its own task book, and the upload may be requested after the download.
+TEST_P(LocalCopies, NothingReplacesAFileThatAnyDriveIsStillToUpload) {
+    openAllDrives();
+    for (const DriveKind kind : {OfDisk, OfMountedDrive, OfClassicTree}) {
+        for (const QString order : {"first", "later"}) {
+            const QString name = order + QString::number(kind);
+            SCOPED_TRACE(qPrintable(name));
+            drive.put("x/" + name, "of the service");
+            const QByteArray mine = "mine, " + name.toUtf8();
+            const QString file = put("down/" + name, mine);
+            const auto ask = [&] { EXPECT_EQ(upload(kind, {file}), 0); };
+            std::atomic<bool> mayArrive{false};
+            service.before({"/upload/"}, [&] { eventually([&] { return mayArrive.load(); }); });
+            if (order == "first")
+                ask();
+            else
+                service.before({"/download"}, ask);
+            download("x/" + name);
+            EXPECT_EQ(local(name), mine);
+            EXPECT_EQ(local(name + " (1)"), "of the service");
+            mayArrive = true;
+            EXPECT_TRUE(hasArrived(kind, name, mine));
+        }
+    }
+}
+
+// Until the upload of a folder has found the files in it, they have no tasks.
+TEST_P(LocalCopies, NothingReplacesAFileInAFolderThatAnUploadIsStillToScan) {
+    openAllDrives();
+    for (const DriveKind kind : {OfDisk, OfMountedDrive, OfClassicTree}) {
+        if (kind == GetParam() && kind != OfClassicTree) continue;  // the shut gate would keep the download back, too
+        const QString folder = "of" + QString::number(kind);
+        SCOPED_TRACE(qPrintable(folder));
+        put("down/" + folder + "/in/f", "mine");
+        target = "down/" + folder + "/in";
+        const auto look = [&] {
+            for (const QByteArray version : {"first", "second"}) {
+                drive.put("x/f", version);
+                download("x/f");
+                EXPECT_EQ(local(folder + "/in/f"), "mine");
+                EXPECT_EQ(local(folder + "/in/f (1)"), version) << "replaces the library's own copy";
+            }
+        };
+        if (kind == OfClassicTree)
+            service.before({"/ICatalog"}, look);  // the request that makes the folder at the service
+        else
+            bookOf(kind).shut(Gate::Loading);
+        EXPECT_EQ(upload(kind, {path("down/" + folder)}), 0);
+        if (kind != OfClassicTree) {
+            look();
+            bookOf(kind).open(Gate::Loading);
+        }
+        EXPECT_TRUE(hasArrived(kind, folder + "/in/f", "mine"));
+    }
 }
 
 TEST_P(LocalCopies, AChosenFileThatGetsANumberReplacesOnlyItsOwnCopyOfThatName) {

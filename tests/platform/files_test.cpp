@@ -19,6 +19,7 @@
 #include "platform/filebytes.h"
 #include "platform/movefile.h"
 #include "platform/namelessfile.h"
+#include "smalldisk.h"
 #include "wholefiles.h"
 
 namespace {
@@ -148,7 +149,7 @@ TEST(FileAttributes, ASparseLengthTakesNoSpace) {
 }
 
 PEER(HoldsALock) {
-    const int file = open(qPrintable(peerArgument().section('|', 1)), O_RDWR);
+    const int file = open(qPrintable(peerArgument().section('|', 1)), O_RDONLY);
     const int kind = peerArgument().startsWith("shared") ? LOCK_SH : LOCK_EX;
     ASSERT_EQ(flock(file, kind), 0);
     std::cout << "locked" << std::endl;
@@ -175,6 +176,28 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
         EXPECT_EQ(isLockedByOther(path), exclusive) << "while no file is free";
         setrlimit(RLIMIT_NOFILE, &usual);
     }
+}
+
+// On a disk that joins two others, stat() names another device than the system's list of locks. So it does on btrfs.
+TEST(FileAttributes, ALockIsSeenOnAJoinedDisk) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto look = [] {
+        SmallDisk::askForOne();
+        const QTemporaryDir dir;
+        const SmallDisk above(dir.filePath("above")), below(dir.filePath("below"));
+        const QString joined = dir.filePath("joined"), path = joined + "/a";
+        QDir().mkdir(joined);
+        writeFile(below.path() + "/a", "x");
+        const QString parts = "lowerdir=" + above.path() + ':' + below.path();
+        if (!below.isReal() || mount("none", qPrintable(joined), "overlay", 0, qPrintable(parts)) != 0)
+            return puts("this system lets no user join disks"), true;
+        const bool wasLocked = isLockedByOther(path);
+        Peer peer("HoldsALock", "exclusive|" + path);
+        const bool isSeen = peer.waitForOutput("locked") && isLockedByOther(path);
+        umount2(qPrintable(joined), MNT_DETACH);
+        return isSeen && !wasLocked;
+    };
+    EXPECT_EXIT(std::_Exit(look() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 // lockedByOthers() may use an old list of locks. But before it reports a file as locked, it must read a new one.

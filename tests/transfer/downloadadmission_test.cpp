@@ -87,6 +87,10 @@ TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInT
     EXPECT_TRUE(waitDownloadCapacity(small, never));
     isStopped = true;
     stopped.join();
+    const auto opened = download(10 << 20);
+    opened->openMode = 1;
+    int looks = 0;
+    EXPECT_TRUE(waitDownloadCapacity(opened, [&] { return ++looks > 2; })) << "the user is waiting for this file";
     std::thread next([&] {
         EXPECT_TRUE(waitDownloadCapacity(large, never));
         hasRoom = true;

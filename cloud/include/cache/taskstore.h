@@ -84,11 +84,14 @@ public:
     // Returns the downloads of the file or folder with this id at the service, also ended ones that a list still shows.
     // On the classic tree, the result may contain other nodes with this id.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
+    // Returns whether any drive still has to upload this local file. isInScans: also returns true if the file lies in a
+    // folder that an upload hasn't scanned to the end, because such a file may have no task yet.
+    static bool isOnItsWayUp(const QString& localPath, bool isInScans);
 
 protected:
-    explicit TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) {}
+    explicit TaskStore(TaskBook::Shape shape);
     TaskStore(const TaskStore&) = delete;
-    virtual ~TaskStore() = default;
+    virtual ~TaskStore();
 
     void setAccount(int id, const QString& name) { m_account.set({id, name}); }
     // Call this before the account's tasks leave the book. If the last flush has failed, their records are kept in

@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "account/mailaccount.h"
+#include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
+#include "db/clouddb.h"
 #include "db/clouddisktables.h"
+#include "platform/lasting.h"
 
 namespace {
 
@@ -34,7 +37,48 @@ bool isCounted(Db::Field field) {
     return field == Db::status2 || field == Db::scanFinished || field == Db::showInFinishList;
 }
 
+// The stores of all drives that were used so far.
+Guarded<QSet<TaskStore*>>& stores() { return lasting<stores>(); }
+
+// Returns whether the book has an unfinished upload of this path. isAbove: only folders count in which the upload may
+// not have found every file yet.
+bool hasUpload(const TaskBook& book, const QString& path, bool isAbove) {
+    const auto isScanDue = [](const CloudFileBase& folder) {
+        // A folder below the top is scanned with the top folder, and only notes if that has failed.
+        return folder.scanFinished == SCAN_INCOMPLETE ||
+               (folder.getplsid().isEmpty() && folder.scanFinished != SCAN_COMPLETE);
+    };
+    const TaskBook::Tasks uploads = book.uploadsOf(path);
+    return std::any_of(uploads.begin(), uploads.end(), [&](const CloudFileBasePtr& task) {
+        return !task::isOver(task->status) && (!isAbove || isScanDue(*task));
+    });
+}
+
+// The classic tree has no tasks for the folders that it uploads. Until it has scanned one, the table of open scans has
+// a row for it.
+bool isInOpenScan(const QString& path) {
+    if (!CloudCache::isInstanceExist()) return false;
+    SqlQuery scans(CloudDb::instance()->db());
+    scans.run("SELECT 1 FROM OpenScans WHERE operType=? AND instr(?, rtrim(localPath, '/') || '/')=1 LIMIT 1",
+              int(OperUpload), path + '/');
+    return scans.next();
+}
+
 }  // namespace
+
+TaskStore::TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) { stores()->insert(this); }
+TaskStore::~TaskStore() { stores()->remove(this); }
+
+bool TaskStore::isOnItsWayUp(const QString& localPath, bool isInScans) {
+    // Looks at the folders first: when one has been scanned to the end, the file has its task.
+    if (isInScans && isInOpenScan(localPath)) return true;
+    const auto all = stores().hold();
+    return std::any_of(all->begin(), all->end(), [&](const TaskStore* store) {
+        for (int end = isInScans ? localPath.indexOf('/', 1) : -1; end > 0; end = localPath.indexOf('/', end + 1))
+            if (hasUpload(store->m_book, localPath.left(end), true)) return true;
+        return hasUpload(store->m_book, localPath, false);
+    });
+}
 
 QString TaskStore::accountOf(const CloudFileBase& task) const {
     const int owner = task.accountId;

@@ -170,12 +170,14 @@ static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QStri
     return other && !same::isSameNode(*other, file) && same::isStampOf(*other, now);
 }
 
-// Returns whether this drive has an unfinished upload of this local file. Then the file mustn't be replaced: the upload
-// would send the new content, and there may be no other copy of the old one.
-static bool isOnItsWayUp(TaskStore& store, const QString& path) {
-    const TaskBook::Tasks uploads = store.book().uploadsOf(path);
-    return std::any_of(uploads.begin(), uploads.end(),
-                       [](const CloudFileBasePtr& task) { return !task::isOver(task->status); });
+// Returns whether an earlier download of the same file has brought this local file, and nobody has written to it since.
+static bool isOwnCopy(const TaskBook::Tasks& downloads, const CloudFile& file, const QString& path,
+                      const FileStamp& now) {
+    return std::any_of(downloads.begin(), downloads.end(), [&](const CloudFileBasePtr& task) {
+        const auto known = task.dynamicCast<CloudFile>();
+        return known && known->status == STATUS_DOWN_FINISH && known->getlocalPath() == path &&
+               same::isSameNode(*known, file) && same::isStampOf(*known, now);
+    });
 }
 
 qint64 DownloadRun::receive() {
@@ -186,11 +188,16 @@ qint64 DownloadRun::receive() {
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
+    // A file that still has to be uploaded isn't replaced: there may be no other copy. This is asked last, because the
+    // upload can be requested while mayReplace() reads the file. In a folder that an upload has yet to scan, an old copy
+    // of the downloaded file is replaced. Otherwise, while such an upload is paused, each new version would get a number.
     download.setReplaceable(
         [run = m_run, file = m_file, wanted = m_finalPath](const QString& path, const FileStamp& now) {
             TaskStore& store = run->store();
-            return same::mayReplace(*file, path, path == wanted, now, store.downloadsOf(file->getsid())) &&
-                   !isAlsoOfAnother(store, *file, path, now) && !isOnItsWayUp(store, path);
+            const TaskBook::Tasks downloads = store.downloadsOf(file->getsid());
+            return same::mayReplace(*file, path, path == wanted, now, downloads) &&
+                   !isAlsoOfAnother(store, *file, path, now) &&
+                   !TaskStore::isOnItsWayUp(path, !isOwnCopy(downloads, *file, path, now));
         });
     download.setStopTest([file = m_file] { return task::state(file->status) == task::State::Stopped; });
     QElapsedTimer timer;

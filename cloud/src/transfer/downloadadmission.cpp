@@ -25,6 +25,10 @@ constexpr std::chrono::milliseconds LongestWait{500};  // the disk is checked ag
 
 qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
 bool isLimited(const FilePtr& task) { return task && task->size > limits::LargestSmallFile; }
+bool isToOpen(const FilePtr& task) {
+    const auto file = task.dynamicCast<CloudFile>();
+    return file && file->openMode != 0;
+}
 unsigned baseLimit() { return qMax(1u, DownloadQueues::current().globalLimit()); }
 
 void restartRamp(DownloadHddDiskState& state, qint64 now) {
@@ -273,7 +277,9 @@ std::shared_ptr<void> waitDownloadCapacity(const FilePtr& task, const std::funct
         const Active counted = active().get();
         DownloadHddAdmission decision = evaluateDownloadHddAdmission(task, counted.limited, counted.total);
         if (!decision.targetHdd) return std::make_shared<char>();
-        if (!decision.defer) {
+        // A file that the user wants to open begins at once. Otherwise other downloads could overtake it again and again:
+        // a thread that has just ended one often takes the free room before a waiting thread wakes up.
+        if (!decision.defer || isToOpen(task)) {
             if (!isFirst && decision.diskControlEvaluated && decision.adaptiveExpanded)
                 CLOUD_LOG_PLAIN(level::info)
                     << "TaskProcessThread::downHandle release download by hdd ramp" << describe(decision);

@@ -138,8 +138,8 @@ void Transfers::watchNew(int count, const Ask& ask) {
     missing[{}] = Failure::General;
 }
 
-// Returns failed uploads that can never succeed, because their local files don't exist any more. These files lay in one
-// of the folders `paths`, or seem to have been renamed to one of `paths`.
+// Returns unfinished uploads that can never succeed, because the user has deleted or renamed their local files. These
+// files lay in one of the folders `paths`, or seem to have been renamed to one of `paths`.
 Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
         return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
@@ -152,15 +152,33 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
         const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
         const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
         if (tasklist::kindOf(task) != tasklist::Uploads || !isOf(*askedDrive, task) || !isSameTarget) continue;
-        for (const Task& part : tasks::reasonsOf(task)) {
+        Tasks parts = TaskKeeper::of(task).reasonsOf(task);
+        if (!parts.contains(task)) parts << task;
+        for (const Task& part : qAsConst(parts)) {
             const auto isMeant = [&](const QString& path) {
                 return part->getlocalPath().startsWith(path + '/') || (part == task && isRenamed(task, path));
             };
-            if (TaskKeeper::hasFailed(part) && tasks::isGone(*part) && std::any_of(paths.begin(), paths.end(), isMeant))
+            const bool isMissing = !task::isOver(part->status) && !task::hasArrived(part->status2);
+            if (isMissing && std::any_of(paths.begin(), paths.end(), isMeant) && tasks::isDeleted(*part, *task))
                 gone << part;
         }
     }
     return gone;
+}
+
+// Tells the user which files goneOf() has found. A folder that is gone, too, stands for its files.
+static void reportGone(const QVector<Task>& gone) {
+    constexpr int Most = 10;
+    QStringList places;
+    for (const Task& task : gone) {
+        QString path = task->getlocalPath();
+        while (isGone(QFileInfo(path).path())) path = QFileInfo(path).path();
+        places << QDir().relativeFilePath(path);
+    }
+    places.removeDuplicates();
+    for (const QString& place : places.mid(0, Most))
+        terminal::warn("left out   " + place + ": It isn't here any more.");
+    if (places.size() > Most) terminal::warn(QStringLiteral("           and %1 more").arg(places.size() - Most));
 }
 
 // Symbolic links can give a folder two paths. If an unfinished transfer has one of them and the user types the other,
@@ -193,11 +211,12 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
-// Returns whether the task's path now leads to another file in another folder, for example after the user has changed
-// the memory card. Then this file needs a task of its own.
+// Returns whether the task's file lay in another folder that had the same path, for example on the user's former memory
+// card. If the folder has a file of this name now, that file needs a task of its own.
 static bool isOfFormerCard(const Task& task) {
     const auto file = task.dynamicCast<CloudFile>();
-    return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
+    return file && (same::isOfOtherFolder(*file, fileStamp(file->getlocalPath())) ||
+                    (tasks::isGone(*file) && same::hasOtherFolder(*file)));
 }
 
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
@@ -229,7 +248,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     goOn([&] { upload(again); });  // lets the library scan these folders again, as they may contain new files
     for (const Task& task : known)
         if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));
-    for (const Task& task : gone) terminal::warn(task->getname() + " isn't here any more and hasn't been uploaded.");
+    reportGone(gone);
     tasks::order("stop", gone);
     startHeld();
     const auto ask = [&] { upload(wanted); };

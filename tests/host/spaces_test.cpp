@@ -6,6 +6,8 @@
 #include <QDeadlineTimer>
 #include <future>
 
+#include "account/accountnetconfig.h"
+#include "base/db/dbbase.h"
 #include "hosttest.h"
 #include "tests/base/testkit.h"
 
@@ -338,7 +340,7 @@ TEST_P(HostRefused, AFileWithANewNameGoesIntoTheSameFolder) {
 TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     rename("tree/below/bad: 2", "elsewhere");
     inSpace({"tasks"}, Failure::General, "failed");
-    inSpace({"put", "tree"}, 0, "bad: 2 isn't here any more");
+    inSpace({"put", "tree"}, 0, "left out   tree/below/bad: 2: It isn't here any more.\n");
     inSpace({"tasks"});
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 
@@ -348,7 +350,7 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     rename("bad: 4", "4");
     inSpace({"put", "other"});
     inSpace({"tasks"}, Failure::General, "bad: 4");  // a "put" of another file must not take it off the list
-    inSpace({"put", "4"}, 0, "bad: 4 isn't here any more");
+    inSpace({"put", "4"}, 0, "left out   bad: 4: ");
     inSpace({"tasks"});
 }
 
@@ -403,6 +405,81 @@ TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostRefused,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
+
+// A memory card with a film that has arrived in part and a file that the service refuses. The cards of one camera all
+// have the same path.
+struct HostCards : HostSpaces {
+    void SetUp() override {
+        write("card/bad: 1", "1");
+        write("card/deep/below/2", "2");
+        inSpace({"put", "card"}, Failure::General, "bad: 1");
+        write("card/deep/film", noise(20_MiB));
+        killAfter(5_MiB, {"put", "card"});
+    }
+    void rename(const QString& from, const QString& to) { EXPECT_TRUE(QFile::rename(path(from), path(to))); }
+    // Makes the tasks forget in which folders their files lay, as if the card had no id, or as in rows of older versions.
+    void forgetFolders() const {
+        DbBase::setDataFolder(path("cloud-host"));
+        DbBase file("clouddb", AccountNetConfig::instance()->values().databasePassword, "..");
+        for (const QString table : {"DownUpTasks", "MountDownUpTasks", "CloudFile"}) {
+            QMap<int, QString> stamps;
+            SqlQuery rows(file.db());
+            ASSERT_TRUE(rows.run("SELECT id, localStamp FROM " + table + " WHERE localStamp <> ''"));
+            while (rows.next()) stamps[rows.intValue(0)] = rows.stringValue(1);
+            for (auto row = stamps.cbegin(); row != stamps.cend(); ++row) {
+                const bool isFile = row->contains(' ');
+                const QString stamp = isFile ? row->section(' ', 0, 3) : QString();
+                ASSERT_TRUE(file.run("UPDATE " + table + " SET localStamp=? WHERE id=?", stamp, row.key()));
+            }
+        }
+    }
+    void expectMissing() {
+        const Outcome outcome = run({"tasks"}, config);
+        EXPECT_EQ(outcome.code, Failure::General);
+        for (const char* name : {"film", "bad: 1"})
+            EXPECT_TRUE(outcome.output.contains(name)) << outcome.output.toStdString();
+    }
+
+    Drive drive = shared();
+};
+
+TEST_P(HostCards, WhatTheNextOneLacksStaysInTheList) {
+    rename("card", "first");
+    write("card/deep/3", "3");
+    inSpace({"put", "card"});
+    expectMissing();
+}
+
+// The next card counts as the first one. So "put" can't succeed before the user says that the film is no longer wanted.
+TEST_P(HostCards, WhatIsMissingStaysInTheListIfNobodyKnowsWhichOneItIs) {
+    forgetFolders();
+    rename("card", "first");
+    for (const char* name : {"card/deep/3", "card/4"}) {
+        write(name, name);
+        inSpace({"put", "card"}, Failure::General, "may be on another memory card");
+        expectMissing();
+    }
+    QDir(path("card")).removeRecursively();
+    rename("first", "card");
+    inSpace({"put", "card"}, Failure::General, "bad: 1");
+    const FileTree tree = drive.tree();
+    const auto isFilm = [film = asItIsHere("card")["card/deep/film"]](const auto& entry) {
+        return entry.second == film;
+    };
+    EXPECT_TRUE(std::any_of(tree.begin(), tree.end(), isFilm));
+}
+
+TEST_P(HostCards, WhatWasDeletedOnTheSameOneIsNoLongerMissed) {
+    rename("card/bad: 1", "card/1");
+    // In the classic tree the tasks don't know the folders above their own. So there, the film would stay in the list.
+    const QString gone = space == "classic" ? "card/deep/film" : "card/deep";
+    EXPECT_TRUE(QFile::remove(path(gone)) || QDir(path(gone)).removeRecursively());
+    inSpace({"put", "card"}, 0, "left out   " + gone + ": It isn't here any more.\n");
+    inSpace({"tasks"});
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostCards,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
 struct HostMoves : HostSpaces {};

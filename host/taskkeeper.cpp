@@ -84,10 +84,11 @@ bool tasks::isGone(const CloudFileBase& upload) {
 }
 
 bool tasks::isDeleted(const CloudFileBase& upload, const CloudFileBase& top) {
-    // Rows of older versions don't tell in which folder the file lay, and the top folder may have been noted later, on
-    // another card. A file with an illegible name never has such a note.
-    const bool isNoted = same::isFolderNoted(upload) || isIllegible(upload.getlocalPath());
-    return isNoted && isGone(upload) && same::hasSameFolder(top);
+    if (!isGone(upload) || !same::hasSameFolder(top)) return false;
+    // The top folder can be on another disk than the file: a card can be mounted in it. In rows of older versions, the
+    // top folder may have been noted later than the file, on another card.
+    const bool isOnCardOfTop = same::isFolderNoted(upload) && !same::isOtherFolder(upload, top);
+    return same::isFolderKnown(upload) || isOnCardOfTop || isIllegible(upload.getlocalPath());  // these have no notes
 }
 
 bool tasks::hasRefusedName(const CloudFileBase& task) {

@@ -193,6 +193,7 @@ QStringList tasklist::finished(const QJsonObject& lists) {
 }
 
 QStringList tasklist::advice(const QJsonObject& lists) {
+    if (!lists.contains(AdviceKey)) return {quotedCommand("tasks") + " says what is missing."};
     QStringList lines;
     for (const QJsonValue& line : lists[AdviceKey].toArray()) lines << line.toString();
     return lines;

@@ -25,7 +25,8 @@ QStringList finished(const QJsonObject& lists);
 // Adds the failed transfers that no row of the lists shows, such as files in folders, and advice on what is missing.
 // There may be thousands of transfers, so call this only for the command "tasks".
 void nameFailed(QJsonObject& lists);
-QStringList failed(const QJsonObject& lists);      // a line for each transfer that nameFailed() has added
-QStringList advice(const QJsonObject& lists);      // the lines of advice that nameFailed() has added
+QStringList failed(const QJsonObject& lists);  // a line for each transfer that nameFailed() has added
+// Returns the lines of advice that nameFailed() has added. If it wasn't called, tells the user to type "tasks".
+QStringList advice(const QJsonObject& lists);
 int percent(const QJsonObject& lists, Kind kind);  // how much of all unfinished transfers of this kind has arrived
 }  // namespace tasklist

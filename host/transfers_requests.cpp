@@ -173,7 +173,8 @@ static void reportGone(const QVector<Task>& gone) {
     for (const Task& task : gone) {
         QString path = task->getlocalPath();
         while (isGone(QFileInfo(path).path())) path = QFileInfo(path).path();
-        places << QDir().relativeFilePath(path);
+        const QString fromHere = QDir().relativeFilePath(path);
+        places << (fromHere.startsWith("../") ? path : fromHere);
     }
     places.removeDuplicates();
     for (const QString& place : places.mid(0, Most))
@@ -211,12 +212,11 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
-// Returns whether the task's file lay in another folder that had the same path, for example on the user's former memory
-// card. If the folder has a file of this name now, that file needs a task of its own.
+// Returns whether the task's path now leads to another file in another folder, for example after the user has changed
+// the memory card. Then this file needs a task of its own.
 static bool isOfFormerCard(const Task& task) {
     const auto file = task.dynamicCast<CloudFile>();
-    return file && (same::isOfOtherFolder(*file, fileStamp(file->getlocalPath())) ||
-                    (tasks::isGone(*file) && same::hasOtherFolder(*file)));
+    return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
 }
 
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
@@ -260,7 +260,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         for (const QString& path : wanted) found += classictasks::uploadsOf(path);
         return found;
     };
-    const Tasks left = filtered(uploadsOfWanted(), isOfFormerCard);
+    // Files that aren't here any more stay in the list, but don't belong to this request. They may be on another card.
+    const auto isElsewhere = [](const Task& task) { return tasks::isGone(*task) || isOfFormerCard(task); };
+    const Tasks left = filtered(uploadsOfWanted(), isElsewhere);
     const auto find = [uploadsOfWanted, former = QSet<Task>(left.begin(), left.end())] {
         return filtered(uploadsOfWanted(), [&](const Task& task) { return !former.contains(task); });
     };

@@ -418,27 +418,32 @@ struct HostCards : HostSpaces {
         killAfter(5_MiB, {"put", "card"});
     }
     void rename(const QString& from, const QString& to) { EXPECT_TRUE(QFile::rename(path(from), path(to))); }
-    // Makes the tasks forget in which folders their files lay, as if the card had no id, or as in rows of older versions.
-    void forgetFolders() const {
+    // Changes what the tasks have stored to recognise their folders: an id of a card, or nothing if the system tells none.
+    void noteFolders(const QString& top, const QString& file) const {
         DbBase::setDataFolder(path("cloud-host"));
-        DbBase file("clouddb", AccountNetConfig::instance()->values().databasePassword, "..");
+        DbBase store("clouddb", AccountNetConfig::instance()->values().databasePassword, "..");
         for (const QString table : {"DownUpTasks", "MountDownUpTasks", "CloudFile"}) {
             QMap<int, QString> stamps;
-            SqlQuery rows(file.db());
+            SqlQuery rows(store.db());
             ASSERT_TRUE(rows.run("SELECT id, localStamp FROM " + table + " WHERE localStamp <> ''"));
             while (rows.next()) stamps[rows.intValue(0)] = rows.stringValue(1);
             for (auto row = stamps.cbegin(); row != stamps.cend(); ++row) {
-                const bool isFile = row->contains(' ');
-                const QString stamp = isFile ? row->section(' ', 0, 3) : QString();
-                ASSERT_TRUE(file.run("UPDATE " + table + " SET localStamp=? WHERE id=?", stamp, row.key()));
+                const QString stamp = row->contains(' ') ? row->section(' ', 0, 3) + file : top;
+                if (stamp == "unchanged") continue;
+                ASSERT_TRUE(store.run("UPDATE " + table + " SET localStamp=? WHERE id=?", stamp, row.key()));
             }
         }
     }
-    void expectMissing() {
-        const Outcome outcome = run({"tasks"}, config);
-        EXPECT_EQ(outcome.code, Failure::General);
-        for (const char* name : {"film", "bad: 1"})
-            EXPECT_TRUE(outcome.output.contains(name)) << outcome.output.toStdString();
+    // The first card is back.
+    void expectThatTheFilmStillArrives() {
+        QDir(path("card")).removeRecursively();
+        rename("first", "card");
+        inSpace({"put", "card"}, Failure::General, "bad: 1");
+        const FileTree tree = drive.tree();
+        const auto isFilm = [film = asItIsHere("card")["card/deep/film"]](const auto& entry) {
+            return entry.second == film;
+        };
+        EXPECT_TRUE(std::any_of(tree.begin(), tree.end(), isFilm));
     }
 
     Drive drive = shared();
@@ -448,26 +453,24 @@ TEST_P(HostCards, WhatTheNextOneLacksStaysInTheList) {
     rename("card", "first");
     write("card/deep/3", "3");
     inSpace({"put", "card"});
-    expectMissing();
+    inSpace({"tasks"}, Failure::General, "failed");
+    expectThatTheFilmStillArrives();
 }
 
-// The next card counts as the first one. So "put" can't succeed before the user says that the film is no longer wanted.
+// The next card counts as the first one. So "put" fails because of the film. But in the classic tree each file has a task
+// of its own, and "put" only waits for those that are here.
 TEST_P(HostCards, WhatIsMissingStaysInTheListIfNobodyKnowsWhichOneItIs) {
-    forgetFolders();
+    noteFolders({}, {});
     rename("card", "first");
     for (const char* name : {"card/deep/3", "card/4"}) {
         write(name, name);
-        inSpace({"put", "card"}, Failure::General, "may be on another memory card");
-        expectMissing();
+        if (space == "classic")
+            inSpace({"put", "card"});
+        else
+            inSpace({"put", "card"}, Failure::General, "may be on another memory card");
+        inSpace({"tasks"}, Failure::General, "film");
     }
-    QDir(path("card")).removeRecursively();
-    rename("first", "card");
-    inSpace({"put", "card"}, Failure::General, "bad: 1");
-    const FileTree tree = drive.tree();
-    const auto isFilm = [film = asItIsHere("card")["card/deep/film"]](const auto& entry) {
-        return entry.second == film;
-    };
-    EXPECT_TRUE(std::any_of(tree.begin(), tree.end(), isFilm));
+    expectThatTheFilmStillArrives();
 }
 
 TEST_P(HostCards, WhatWasDeletedOnTheSameOneIsNoLongerMissed) {
@@ -477,6 +480,13 @@ TEST_P(HostCards, WhatWasDeletedOnTheSameOneIsNoLongerMissed) {
     EXPECT_TRUE(QFile::remove(path(gone)) || QDir(path(gone)).removeRecursively());
     inSpace({"put", "card"}, 0, "left out   " + gone + ": It isn't here any more.\n");
     inSpace({"tasks"});
+}
+
+TEST_P(HostCards, WhatIsMissingStaysInTheListIfACardWasInTheFolder) {
+    noteFolders("unchanged", " card:7F36-734E");
+    QDir(path("card/deep")).removeRecursively();
+    run(call({"put", "card"}), config);
+    EXPECT_TRUE(run({"tasks"}, config).output.contains("film"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostCards,

@@ -84,8 +84,10 @@ void Transfers::leaveRequest(bool isOfLibrary) {
     const auto isOfRequest = [this](const Task& task) {
         return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
     };
-    // The library itself stores the requests that it gets for the classic tree. So only other requests need a note.
-    if (!isClassic || !isOfLibrary) notes.addUntaken(filtered(tasks::all(), isOfRequest));
+    // The library itself stores a request for the classic tree, but only after it has counted the files. Until then, the
+    // request needs a note, too.
+    const bool isStored = isClassic && isOfLibrary && !classictasks::hasFoundAll();
+    if (!isStored) notes.addUntaken(filtered(tasks::all(), isOfRequest));
     notes.save();
     const Failure end = interrupted(false);
     terminal::warn(QStringList{end.message} + end.help);

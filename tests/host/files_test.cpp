@@ -466,6 +466,24 @@ TEST_F(HostFiles, WhatControlCHasKeptFromBeginningHasToBePutAgain) {
     succeed({"tasks"});
 }
 
+// In the classic tree the library stores a request only after it has counted the files. In about half of these tries
+// Ctrl+C comes before that.
+TEST_F(HostFiles, WhatControlCEndsEarlyInTheClassicTreeStaysInTheList) {
+    const QString socket = path("cloud-host/host.socket");
+    for (int i = 0; i < 8; ++i) {
+        const QString name = QString("tree%1").arg(i);
+        for (int file = 0; file < 30; ++file) write(QString("%1/%2").arg(name).arg(file), name.toUtf8());
+        QFile::remove(socket);  // an interrupted process leaves it
+        QProcess process;
+        start(process, {"--space", "classic", "put", name}, config);
+        while (!QFile::exists(socket) && !process.waitForFinished(1)) continue;
+        kill(pid_t(process.processId()), SIGINT);
+        if (finish(process).code != Failure::Interrupted) continue;  // the program didn't catch signals yet
+        EXPECT_TRUE(host({"tasks"}).code != 0 || service.drive().has(name + "/29")) << i;
+        succeed({"clear"});
+    }
+}
+
 TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
     service.put("tree/a", QByteArray("1"));
     service.drive().misname("tree/a", "a\nuploaded   b");

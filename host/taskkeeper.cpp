@@ -92,8 +92,8 @@ bool tasks::isDeleted(const CloudFileBase& upload, const CloudFileBase& top) {
 }
 
 bool tasks::hasRefusedName(const CloudFileBase& task) {
-    constexpr qint64 Others[] = {result::FolderNameForbidden, result::NameTooLong, result::FileNameTooLong,
-                                 result::FolderNameTooLong};
+    constexpr qint64 Others[] = {result::FolderNameForbidden, result::NameTooLong,       result::FileNameTooLong,
+                                 result::FolderNameTooLong,   result::ParentNameInvalid, result::ParentNameForbidden};
     return task.operType == OperUpload && (result::isInvalidName(task.error) || result::isForbiddenName(task.error) ||
                                            std::count(std::begin(Others), std::end(Others), task.error) > 0);
 }

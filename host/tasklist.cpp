@@ -159,7 +159,8 @@ void tasklist::nameFailed(QJsonObject& lists) {
         for (const QJsonValue& row : lists[keyOf(kind)].toObject()["records"].toArray())
             shown << numberText(row["ID"].toInt(), TaskKeeper::Kind(row["mountType"].toInt()));
     const bool isAnyStopped = lists[StoppedKey].toObject()["totalRecord"].toInt() > 0;
-    bool canClear = isAnyStopped, canStart = !classictasks::hasFoundAll(), needsName = false;
+    bool canClear = isAnyStopped, canStart = !classictasks::hasFoundAll();
+    bool needsName = false, isGoneFromFolder = false, isElsewhere = false;
     QJsonArray failed, advice;
     for (const TaskKeeper::Task& task : tasks::all()) {
         const tasks::Standing standing = tasks::standingOf(task);
@@ -168,14 +169,20 @@ void tasklist::nameFailed(QJsonObject& lists) {
         if (!standing.hasFailed) continue;
         for (const TaskKeeper::Task& reason : tasks::reasonsOf(task)) {
             const bool isRefused = tasks::hasRefusedName(*reason);
-            needsName |= isRefused;
-            canStart |= !isRefused && !(reason->operType == OperUpload && tasks::isGone(*reason));
+            const bool isGone = reason->operType == OperUpload && tasks::isGone(*reason);
+            needsName |= isRefused && !isGone;
+            const bool isDeleted = isGone && tasks::isDeleted(*reason, *task);
+            isGoneFromFolder |= isDeleted && reason != task;
+            isElsewhere |= isGone && !isDeleted;
+            canStart |= !isRefused && !isGone;
             if (!shown.contains(numberText(reason->id, TaskKeeper::of(reason).kind())))
                 failed << tasks::whyFailed(reason, task).message;
         }
     }
     if (isAnyStopped) advice << "What was interrupted or stopped needs the same \"put\" or \"get\" again.";
     if (needsName) advice << "Rename the files whose names are refused, then \"put\" them or their folder again.";
+    if (isGoneFromFolder) advice << "\"put\" a folder again to take off the list what isn't in it any more.";
+    if (isElsewhere) advice << adviceOnCards();
     if (canStart) advice << quotedCommand("start") + " goes on with what is paused or has failed.";
     if (canClear) advice << quotedCommand("clear") + " takes off the list what has failed, was interrupted or stopped.";
     lists[FailedKey] = failed;
@@ -197,6 +204,11 @@ QStringList tasklist::advice(const QJsonObject& lists) {
     QStringList lines;
     for (const QJsonValue& line : lists[AdviceKey].toArray()) lines << line.toString();
     return lines;
+}
+
+QString tasklist::adviceOnCards() {
+    return "What isn't here any more may be on another memory card. If it isn't, " + quotedCommand("clear") +
+           " takes it off the list.";
 }
 
 int tasklist::percent(const QJsonObject& lists, Kind kind) {

@@ -255,9 +255,7 @@ QStringList Transfers::adviceOnMissing() {
     }
     QStringList advice;
     if (isAnyLeft) advice << "The same command tries again what is missing.";
-    if (isAnyElsewhere)
-        advice << "What isn't here any more may be on another memory card. If it isn't, " + quotedCommand("clear") +
-                      " takes it off the list.";
+    if (isAnyElsewhere) advice << tasklist::adviceOnCards();
     return advice;
 }
 

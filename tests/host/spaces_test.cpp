@@ -339,7 +339,9 @@ TEST_P(HostRefused, AFileWithANewNameGoesIntoTheSameFolder) {
 // takes it off the list.
 TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     rename("tree/below/bad: 2", "elsewhere");
-    inSpace({"tasks"}, Failure::General, "failed");
+    const QString problems = run(call({"tasks"}), config).problems;
+    EXPECT_EQ(problems.contains("\"put\" a folder again"), space != "classic") << problems.toStdString();
+    EXPECT_FALSE(problems.contains("Rename")) << problems.toStdString();
     inSpace({"put", "tree"}, 0, "left out   tree/below/bad: 2: It isn't here any more.\n");
     inSpace({"tasks"});
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
@@ -352,6 +354,17 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"tasks"}, Failure::General, "bad: 4");  // a "put" of another file must not take it off the list
     inSpace({"put", "4"}, 0, "left out   bad: 4: ");
     inSpace({"tasks"});
+}
+
+TEST_P(HostRefused, OnlyANewNameHelpsAFolder) {
+    write("tree/bad: 3/in/4", "4");
+    inSpace({"put", "tree"}, Failure::General, "bad: 3");
+    const QString problems = run(call({"tasks"}), config).problems;
+    EXPECT_TRUE(problems.contains("Rename") && !problems.contains("start")) << problems.toStdString();
+    rename("tree/bad: 3", "tree/3");
+    rename("tree/below/bad: 2", "tree/below/2");
+    inSpace({"put", "tree"});
+    EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 }
 
 // The user replaces the folder by another one with the same name. "put" must succeed when the new folder has arrived,

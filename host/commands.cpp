@@ -9,6 +9,7 @@
 #include "host/command.h"
 #include "host/failure.h"
 #include "host/interruption.h"
+#include "host/localcopies.h"
 #include "host/spaces.h"
 #include "host/tasklist.h"
 #include "host/terminal.h"
@@ -45,9 +46,16 @@ void showSpaces(const Options&, const QStringList&) {
 
 QString timeOf(const CloudFileBase& item) { return item.getupdateTime().toString("yyyy-MM-dd hh:mm"); }
 
+// Warns the user if `item` is a whole family: RemoteDrive has only its folders and files. Groups have nothing else.
+void warnOfAlbums(const RemoteDrive& drive, const Item& item) {
+    if (drive.businessType == FamilySpace && drive.isRoot(item))
+        terminal::warn("This leaves out the family's photo albums and its music.");
+}
+
 void list(const Options& options, const QStringList& arguments) {
     const auto drive = openDrive(options.space);
     const Item found = drive->find(arguments.value(0));
+    warnOfAlbums(*drive, found);
     auto items = RemoteDrive::isFolder(found) ? drive->list(found) : QVector<Item>{found};
     std::sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
         const bool isFirst = RemoteDrive::isFolder(a);
@@ -90,6 +98,8 @@ void get(const Options& options, const QStringList& arguments) {
     const QString target = takeTarget(paths, ".");
     const auto drive = openDrive(options.space);
     if (arguments.size() > 1) refuseUnclearGet(options, *drive, arguments);
+    if (!QDir(target).exists() && localcopies::isTaken(target))
+        throw Failure{Failure::General, target + " isn't a folder."};
     if (!QDir(target).exists())
         throw Failure{Failure::General,
                       QStringLiteral("There is no folder \"%1\" here.").arg(target),
@@ -98,6 +108,7 @@ void get(const Options& options, const QStringList& arguments) {
     QVector<Item> items;
     for (const QString& path : qAsConst(paths)) {
         const Item item = drive->find(path);
+        warnOfAlbums(*drive, item);
         items += drive->isRoot(item) ? drive->list(item) : QVector<Item>{item};
     }
     Transfers transfers;
@@ -217,7 +228,7 @@ void showTransfers(const Options& options, const QStringList&) {
     if (own) {
         own->goOn();
         own->follow();
-        lists = own->command({});
+        lists = own->command({"tasks"});
     } else if (terminal::isInteractive()) {
         lists = watchOther(accountOf(options), lists);
     }
@@ -228,10 +239,7 @@ void showTransfers(const Options& options, const QStringList&) {
                                                  quotedCommand("start"), isOne ? "it" : "them")};
     }
     if (!lists[Transfers::HasAllArrived].toBool())
-        throw Failure{Failure::General,
-                      "Not everything has arrived.",
-                      {quotedCommand("start") + " tries again what has failed; " + quotedCommand("clear") +
-                       " takes off the list what has failed or was stopped."}};
+        throw Failure{Failure::General, "Not everything has arrived.", tasklist::advice(lists)};
     if (!damagedLists().isEmpty())
         throw Failure{
             Failure::General,

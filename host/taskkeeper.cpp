@@ -3,6 +3,8 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "base/text/errorcodemanagement.h"
+#include "cache/sameness.h"
 #include "host/classictasks.h"
 #include "host/disktasks.h"
 #include "host/terminal.h"
@@ -62,7 +64,8 @@ Failure tasks::whyFailed(const Task& reason, const Task& task) {
     if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
     const QString gone = about + ": It isn't here any more and hasn't been uploaded.";
     // Don't advise "clear" for a file in a folder: it may remove the folder's task, and then the next "put" could make
-    // a second folder in the cloud. Without "clear", the next "put" of the folder takes the file off the list.
+    // a second folder in the cloud. Without "clear", the next "put" of the folder takes the file off the list, unless
+    // it may lie on another memory card.
     return {Failure::General, reason == task ? gone + ' ' + quotedCommand("clear") + " takes it off the list." : gone};
 }
 
@@ -78,6 +81,21 @@ static bool isListed(const QFileInfo& file) {
 bool tasks::isGone(const CloudFileBase& upload) {
     const QString path = upload.getlocalPath();
     return ::isGone(path) && !(isIllegible(path) && isListed(QFileInfo(path)));
+}
+
+bool tasks::isDeleted(const CloudFileBase& upload, const CloudFileBase& top) {
+    if (!isGone(upload) || !same::hasSameFolder(top)) return false;
+    // The top folder can be on another disk than the file: a card can be mounted in it. In rows of older versions, the
+    // top folder may have been noted later than the file, on another card.
+    const bool isOnCardOfTop = same::isFolderNoted(upload) && !same::isOtherFolder(upload, top);
+    return same::isFolderKnown(upload) || isOnCardOfTop || isIllegible(upload.getlocalPath());  // these have no notes
+}
+
+bool tasks::hasRefusedName(const CloudFileBase& task) {
+    constexpr qint64 Others[] = {result::FolderNameForbidden, result::NameTooLong,       result::FileNameTooLong,
+                                 result::FolderNameTooLong,   result::ParentNameInvalid, result::ParentNameForbidden};
+    return task.operType == OperUpload && (result::isInvalidName(task.error) || result::isForbiddenName(task.error) ||
+                                           std::count(std::begin(Others), std::end(Others), task.error) > 0);
 }
 
 QVector<Task> tasks::all() {

@@ -78,12 +78,14 @@ void leaveOutOpen(QJsonObject& finished) {
     finished["totalRecord"] = finished["totalRecord"].toInt() - all.size() + ended.size();
 }
 
-constexpr char StoppedKey[] = "stopped", FailedKey[] = "failed";
+constexpr char StoppedKey[] = "stopped", FailedKey[] = "failed", AdviceKey[] = "advice";
 QStringList stoppedRowsOf(const QJsonObject& list) {
     QStringList lines;
     for (const QJsonValue& row : list["records"].toArray()) {
         const QString name = row["name"].toString(), path = row["path"].toString();
-        lines << "       stopped     " + (path.isEmpty() ? name : QStringLiteral("%1  (%2)").arg(name, path));
+        const char* const state = row[tasklist::IsInterrupted].toBool() ? "interrupted" : "stopped";
+        lines << QStringLiteral("       %1 ").arg(state, -11) +
+                     (path.isEmpty() ? name : QStringLiteral("%1  (%2)").arg(name, path));
     }
     return lines + moreOf(list);
 }
@@ -156,14 +158,35 @@ void tasklist::nameFailed(QJsonObject& lists) {
     for (const Kind kind : {Uploads, Downloads})
         for (const QJsonValue& row : lists[keyOf(kind)].toObject()["records"].toArray())
             shown << numberText(row["ID"].toInt(), TaskKeeper::Kind(row["mountType"].toInt()));
-    QJsonArray failed;
+    const bool isAnyStopped = lists[StoppedKey].toObject()["totalRecord"].toInt() > 0;
+    bool canClear = isAnyStopped, canStart = !classictasks::hasFoundAll();
+    bool needsName = false, isGoneFromFolder = false, isElsewhere = false;
+    QJsonArray failed, advice;
     for (const TaskKeeper::Task& task : tasks::all()) {
-        if (!tasks::standingOf(task).hasFailed) continue;
-        for (const TaskKeeper::Task& reason : tasks::reasonsOf(task))
+        const tasks::Standing standing = tasks::standingOf(task);
+        canClear |= standing.hasFailed;
+        canStart |= standing.isHeld && !standing.hasFailed;
+        if (!standing.hasFailed) continue;
+        for (const TaskKeeper::Task& reason : tasks::reasonsOf(task)) {
+            const bool isRefused = tasks::hasRefusedName(*reason);
+            const bool isGone = reason->operType == OperUpload && tasks::isGone(*reason);
+            needsName |= isRefused && !isGone;
+            const bool isDeleted = isGone && tasks::isDeleted(*reason, *task);
+            isGoneFromFolder |= isDeleted && reason != task;
+            isElsewhere |= isGone && !isDeleted;
+            canStart |= !isRefused && !isGone;
             if (!shown.contains(numberText(reason->id, TaskKeeper::of(reason).kind())))
                 failed << tasks::whyFailed(reason, task).message;
+        }
     }
+    if (isAnyStopped) advice << "What was interrupted or stopped needs the same \"put\" or \"get\" again.";
+    if (needsName) advice << "Rename the files whose names are refused, then \"put\" them or their folder again.";
+    if (isGoneFromFolder) advice << "\"put\" a folder again to take off the list what isn't in it any more.";
+    if (isElsewhere) advice << adviceOnCards();
+    if (canStart) advice << quotedCommand("start") + " goes on with what is paused or has failed.";
+    if (canClear) advice << quotedCommand("clear") + " takes off the list what has failed, was interrupted or stopped.";
     lists[FailedKey] = failed;
+    lists[AdviceKey] = advice;
 }
 
 QStringList tasklist::failed(const QJsonObject& lists) {
@@ -174,6 +197,18 @@ QStringList tasklist::failed(const QJsonObject& lists) {
 
 QStringList tasklist::finished(const QJsonObject& lists) {
     return rowsOf(lists[keyOf(Finished)].toObject(), true) + stoppedRowsOf(lists[StoppedKey].toObject());
+}
+
+QStringList tasklist::advice(const QJsonObject& lists) {
+    if (!lists.contains(AdviceKey)) return {quotedCommand("tasks") + " says what is missing."};
+    QStringList lines;
+    for (const QJsonValue& line : lists[AdviceKey].toArray()) lines << line.toString();
+    return lines;
+}
+
+QString tasklist::adviceOnCards() {
+    return "What isn't here any more may be on another memory card. If it isn't, " + quotedCommand("clear") +
+           " takes it off the list.";
 }
 
 int tasklist::percent(const QJsonObject& lists, Kind kind) {

@@ -18,11 +18,16 @@ QString numberText(int id, TaskKeeper::Kind keeper);
 QJsonObject read(const QJsonArray& stopped = {});
 // Key in the lists: true while a request is still running, which may add more files.
 constexpr char IsSearching[] = "isSearching";
+// Key in a row of `stopped`: true if the process ended before the library had made a task for the request.
+constexpr char IsInterrupted[] = "isInterrupted";
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);
-// Adds the failed transfers that no row of the lists shows, such as files in folders. There may be thousands, so call
-// this only for the command "tasks".
+// Adds the failed transfers that no row of the lists shows, such as files in folders, and advice on what is missing.
+// There may be thousands of transfers, so call this only for the command "tasks".
 void nameFailed(QJsonObject& lists);
-QStringList failed(const QJsonObject& lists);      // a line for each transfer that nameFailed() has added
+QStringList failed(const QJsonObject& lists);  // a line for each transfer that nameFailed() has added
+// Returns the lines of advice that nameFailed() has added. If it wasn't called, tells the user to type "tasks".
+QStringList advice(const QJsonObject& lists);
+QString adviceOnCards();  // on uploads whose files are gone, if tasks::isDeleted() is false for them
 int percent(const QJsonObject& lists, Kind kind);  // how much of all unfinished transfers of this kind has arrived
 }  // namespace tasklist

@@ -105,7 +105,10 @@ void TransferNotes::addUnfound() {
 void TransferNotes::addUntaken(const Tasks& taken) {
     for (const QJsonValue& asked : qAsConst(m_asked)) {
         const auto isOfIt = [&](const TaskKeeper::Task& task) { return isIn(rowOf(task), asked); };
-        if (std::none_of(taken.begin(), taken.end(), isOfIt)) add(asked.toObject());
+        if (std::any_of(taken.begin(), taken.end(), isOfIt)) continue;
+        QJsonObject row = asked.toObject();
+        row[tasklist::IsInterrupted] = true;
+        add(row);
     }
 }
 

@@ -4,6 +4,8 @@
 
 #include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
+#include "base/results.h"
+#include "cache/taskkeys.h"
 #include "db/clouddiskdb.h"
 #include "host/classictasks.h"
 #include "host/interruption.h"
@@ -34,6 +36,14 @@ Transfers::Transfers() {
 }
 
 void Transfers::goOn(const std::function<void()>& atFirst) {
+    // The mounted drive tries failed uploads again in each process. If the local file is gone, that fails each time. So
+    // put() and get() don't report such a file if an earlier command has.
+    const auto isOfMissing = [](qint64 error) {
+        return error == result::FileMissing || error == result::LocalFileMissing;
+    };
+    for (const Task& task : askedDrive ? tasks::all() : Tasks())
+        for (const Task& part : tasks::reasonsOf(task))
+            if (TaskKeeper::hasFailed(part) && isOfMissing(part->error)) goneBefore.insert(part->getlsid());
     atFirst();
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
     // If a keeper has loaded its tasks again, they have new records. Watch these instead of the old ones.
@@ -132,7 +142,10 @@ void Transfers::report(const Task& task) {
         wouldComeTwice |= arrived != name;  // its name was taken in the cloud: the same command makes one more copy
         return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
-    const QVector<Task> reasons = tasks::reasonsOf(task);
+    const auto isNews = [&](const Task& part) {
+        return asked.contains(task->getlsid()) || !goneBefore.contains(part->getlsid()) || !tasks::isGone(*part);
+    };
+    const Tasks reasons = filtered(tasks::reasonsOf(task), isNews);
     for (const Task& failed : reasons.mid(0, MostReasons)) {
         const Failure failure = tasks::whyFailed(failed, task);
         terminal::warn("failed     " + failure.message);
@@ -222,28 +235,27 @@ QStringList Transfers::adviceOnArrived() const {
     return {"What has arrived needn't be asked for again, and may be there twice then."};
 }
 
-// True if an upload can only succeed under another name.
-static bool hasRefusedName(const CloudFileBase& task) {
-    constexpr qint64 Others[] = {result::FolderNameForbidden, result::NameTooLong, result::FileNameTooLong,
-                                 result::FolderNameTooLong};
-    return task.operType == OperUpload && (result::isInvalidName(task.error) || result::isForbiddenName(task.error) ||
-                                           std::count(std::begin(Others), std::end(Others), task.error) > 0);
-}
-
 // Returns advice on how to transfer what hasn't arrived.
 QStringList Transfers::adviceOnMissing() {
-    QStringList advice;
+    if (asked.isEmpty()) return tasklist::advice(command({"tasks"}));
+    bool isAnyLeft = false, isAnyElsewhere = false;
     for (const Task& task : tasks::all()) {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
         // If a file or folder that the command names is gone or needs another name, the same command can't help.
         const bool isTyped = !folderOf(task);
         const bool isMade = !task->getsid().isEmpty();  // if so, the refused name is that of a file in the folder
-        const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
+        const bool isLost = (tasks::hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
-        for (const Task& reason : tasks::reasonsOf(task))
-            if (hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
-        advice = QStringList{"The same command tries again what is missing."};
+        for (const Task& reason : tasks::reasonsOf(task)) {
+            if (tasks::hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
+            const bool canHelp =
+                reason->operType != OperUpload || !tasks::isGone(*reason) || tasks::isDeleted(*reason, *task);
+            (canHelp ? isAnyLeft : isAnyElsewhere) = true;
+        }
     }
+    QStringList advice;
+    if (isAnyLeft) advice << "The same command tries again what is missing.";
+    if (isAnyElsewhere) advice << tasklist::adviceOnCards();
     return advice;
 }
 

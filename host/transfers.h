@@ -93,6 +93,7 @@ private:
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
     QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
     QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
+    QSet<QString> goneBefore;                 // lsids of uploads that had failed before because their files were gone
     QSet<QString> givenUp;                    // lsids of tasks in which the user has stopped or cleared something
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request

@@ -84,8 +84,10 @@ void Transfers::leaveRequest(bool isOfLibrary) {
     const auto isOfRequest = [this](const Task& task) {
         return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
     };
-    // The library itself stores the requests that it gets for the classic tree. So only other requests need a note.
-    if (!isClassic || !isOfLibrary) notes.addUntaken(filtered(tasks::all(), isOfRequest));
+    // The library itself stores a request for the classic tree, but only after it has counted the files. Until then, the
+    // request needs a note, too.
+    const bool isStored = isClassic && isOfLibrary && !classictasks::hasFoundAll();
+    if (!isStored) notes.addUntaken(filtered(tasks::all(), isOfRequest));
     notes.save();
     const Failure end = interrupted(false);
     terminal::warn(QStringList{end.message} + end.help);
@@ -138,8 +140,8 @@ void Transfers::watchNew(int count, const Ask& ask) {
     missing[{}] = Failure::General;
 }
 
-// Returns failed uploads that can never succeed, because their local files don't exist any more. These files lay in one
-// of the folders `paths`, or seem to have been renamed to one of `paths`.
+// Returns unfinished uploads that can never succeed, because the user has deleted or renamed their local files. These
+// files lay in one of the folders `paths`, or seem to have been renamed to one of `paths`.
 Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
         return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
@@ -152,15 +154,34 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
         const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
         const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
         if (tasklist::kindOf(task) != tasklist::Uploads || !isOf(*askedDrive, task) || !isSameTarget) continue;
-        for (const Task& part : tasks::reasonsOf(task)) {
+        Tasks parts = TaskKeeper::of(task).reasonsOf(task);
+        if (!parts.contains(task)) parts << task;
+        for (const Task& part : qAsConst(parts)) {
             const auto isMeant = [&](const QString& path) {
                 return part->getlocalPath().startsWith(path + '/') || (part == task && isRenamed(task, path));
             };
-            if (TaskKeeper::hasFailed(part) && tasks::isGone(*part) && std::any_of(paths.begin(), paths.end(), isMeant))
+            const bool isMissing = !task::isOver(part->status) && !task::hasArrived(part->status2);
+            if (isMissing && std::any_of(paths.begin(), paths.end(), isMeant) && tasks::isDeleted(*part, *task))
                 gone << part;
         }
     }
     return gone;
+}
+
+// Tells the user which files goneOf() has found. A folder that is gone, too, stands for its files.
+static void reportGone(const QVector<Task>& gone) {
+    constexpr int Most = 10;
+    QStringList places;
+    for (const Task& task : gone) {
+        QString path = task->getlocalPath();
+        while (isGone(QFileInfo(path).path())) path = QFileInfo(path).path();
+        const QString fromHere = QDir().relativeFilePath(path);
+        places << (fromHere.startsWith("../") ? path : fromHere);
+    }
+    places.removeDuplicates();
+    for (const QString& place : places.mid(0, Most))
+        terminal::warn("left out   " + place + ": It isn't here any more.");
+    if (places.size() > Most) terminal::warn(QStringLiteral("           and %1 more").arg(places.size() - Most));
 }
 
 // Symbolic links can give a folder two paths. If an unfinished transfer has one of them and the user types the other,
@@ -229,7 +250,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     goOn([&] { upload(again); });  // lets the library scan these folders again, as they may contain new files
     for (const Task& task : known)
         if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));
-    for (const Task& task : gone) terminal::warn(task->getname() + " isn't here any more and hasn't been uploaded.");
+    reportGone(gone);
     tasks::order("stop", gone);
     startHeld();
     const auto ask = [&] { upload(wanted); };
@@ -241,7 +262,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         for (const QString& path : wanted) found += classictasks::uploadsOf(path);
         return found;
     };
-    const Tasks left = filtered(uploadsOfWanted(), isOfFormerCard);
+    // Files that aren't here any more stay in the list, but don't belong to this request. They may be on another card.
+    const auto isElsewhere = [](const Task& task) { return tasks::isGone(*task) || isOfFormerCard(task); };
+    const Tasks left = filtered(uploadsOfWanted(), isElsewhere);
     const auto find = [uploadsOfWanted, former = QSet<Task>(left.begin(), left.end())] {
         return filtered(uploadsOfWanted(), [&](const Task& task) { return !former.contains(task); });
     };

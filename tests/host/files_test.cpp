@@ -290,6 +290,17 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     EXPECT_EQ(localTree(path("here")).size(), 1u) << "what has come of it";
     succeed({"clear"});
     EXPECT_TRUE(localTree(path("here")).empty());
+
+    service.clearFaults();
+    service.refuse("01000001", {"reate", {}, 2, Requests::Always});  // the first request makes the folder
+    for (int i = 0; i < 30; ++i) write(QString("gone/%1").arg(i), "text");
+    EXPECT_EQ(host({"--space", "mount", "put", "gone"}).code, Failure::General);
+    service.clearFaults();
+    QDir(path("gone")).removeRecursively();
+    const QStringList other{"--space", "mount", "put", "a"};
+    const QString problems = host(other).problems;
+    EXPECT_TRUE(problems.contains("gone: 1: It isn't here any more")) << problems.toStdString();
+    EXPECT_EQ(host(other).problems.toStdString(), "") << "the user knows that already";
 }
 
 // Only the database knows which transfers are unfinished. If it is damaged, "tasks" must fail.
@@ -359,7 +370,9 @@ TEST_F(HostFiles, ManyRefusedNamesAreAllInTheList) {
     EXPECT_EQ(outcome.code, Failure::General);
     EXPECT_FALSE(outcome.problems.contains("notice: ")) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.problems.endsWith("Rename these files, then run the same command again.\n"));
-    const QString list = host({"tasks"}).output;
+    const Outcome tasks = host({"tasks"});
+    EXPECT_TRUE(tasks.problems.contains("Rename") && !tasks.problems.contains("start")) << tasks.problems.toStdString();
+    const QString list = tasks.output;
     EXPECT_EQ(list.count("tree: bad: "), Names) << list.toStdString();
     EXPECT_FALSE(list.contains("uploaded ")) << list.toStdString();
 }
@@ -430,6 +443,45 @@ TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     isOver.set_value();
     succeed({"tasks"});
     EXPECT_EQ(localTree(path("back")), service.mounted().tree());
+}
+
+// Ctrl+C comes before the library has made a task. So "tasks" can't go on with the upload, and says what can.
+TEST_F(HostFiles, WhatControlCHasKeptFromBeginningHasToBePutAgain) {
+    service.group("Miller");
+    write("film", "text");
+    QProcess process;
+    std::promise<void> isOver;
+    service.before({"/publishLocalDynamic"}, [&] {
+        EXPECT_EQ(kill(pid_t(process.processId()), SIGINT), 0);
+        isOver.get_future().wait();
+    });
+    const QStringList put{"--space", "group:Miller", "put", "film"};
+    start(process, put, config);
+    EXPECT_EQ(finish(process).code, Failure::Interrupted);
+    isOver.set_value();
+    const Outcome left = host({"tasks"});
+    EXPECT_TRUE(left.output.contains("interrupted film")) << left.output.toStdString();
+    EXPECT_TRUE(left.problems.contains("\"put\"") && !left.problems.contains("start")) << left.problems.toStdString();
+    succeed(put);
+    succeed({"tasks"});
+}
+
+// In the classic tree the library stores a request only after it has counted the files. In about half of these tries
+// Ctrl+C comes before that.
+TEST_F(HostFiles, WhatControlCEndsEarlyInTheClassicTreeStaysInTheList) {
+    const QString socket = path("cloud-host/host.socket");
+    for (int i = 0; i < 8; ++i) {
+        const QString name = QString("tree%1").arg(i);
+        for (int file = 0; file < 30; ++file) write(QString("%1/%2").arg(name).arg(file), name.toUtf8());
+        QFile::remove(socket);  // an interrupted process leaves it
+        QProcess process;
+        start(process, {"--space", "classic", "put", name}, config);
+        while (!QFile::exists(socket) && !process.waitForFinished(1)) continue;
+        kill(pid_t(process.processId()), SIGINT);
+        if (finish(process).code != Failure::Interrupted) continue;  // the program didn't catch signals yet
+        EXPECT_TRUE(host({"tasks"}).code != 0 || service.drive().has(name + "/29")) << i;
+        succeed({"clear"});
+    }
 }
 
 TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
@@ -520,6 +572,7 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
         {{"rm", "a"}, "no /a"},
         {{"mkdir", "c/one"}, "file"},
         {{"get", "c", "nowhere"}, "nowhere"},
+        {{"get", "c", "service.json"}, "service.json isn't a folder.\n"},
         {{"mv", "c/one", "nowhere/one"}, "no /nowhere\n"},
         {{"put", "service.json", "nowhere"}, "./run host mkdir /nowhere\n"},
     };

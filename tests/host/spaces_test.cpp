@@ -6,6 +6,8 @@
 #include <QDeadlineTimer>
 #include <future>
 
+#include "account/accountnetconfig.h"
+#include "base/db/dbbase.h"
 #include "hosttest.h"
 #include "tests/base/testkit.h"
 
@@ -337,8 +339,10 @@ TEST_P(HostRefused, AFileWithANewNameGoesIntoTheSameFolder) {
 // takes it off the list.
 TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     rename("tree/below/bad: 2", "elsewhere");
-    inSpace({"tasks"}, Failure::General, "failed");
-    inSpace({"put", "tree"}, 0, "bad: 2 isn't here any more");
+    const QString problems = run(call({"tasks"}), config).problems;
+    EXPECT_EQ(problems.contains("\"put\" a folder again"), space != "classic") << problems.toStdString();
+    EXPECT_FALSE(problems.contains("Rename")) << problems.toStdString();
+    inSpace({"put", "tree"}, 0, "left out   tree/below/bad: 2: It isn't here any more.\n");
     inSpace({"tasks"});
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 
@@ -348,8 +352,19 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     rename("bad: 4", "4");
     inSpace({"put", "other"});
     inSpace({"tasks"}, Failure::General, "bad: 4");  // a "put" of another file must not take it off the list
-    inSpace({"put", "4"}, 0, "bad: 4 isn't here any more");
+    inSpace({"put", "4"}, 0, "left out   bad: 4: ");
     inSpace({"tasks"});
+}
+
+TEST_P(HostRefused, OnlyANewNameHelpsAFolder) {
+    write("tree/bad: 3/in/4", "4");
+    inSpace({"put", "tree"}, Failure::General, "bad: 3");
+    const QString problems = run(call({"tasks"}), config).problems;
+    EXPECT_TRUE(problems.contains("Rename") && !problems.contains("start")) << problems.toStdString();
+    rename("tree/bad: 3", "tree/3");
+    rename("tree/below/bad: 2", "tree/below/2");
+    inSpace({"put", "tree"});
+    EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 }
 
 // The user replaces the folder by another one with the same name. "put" must succeed when the new folder has arrived,
@@ -403,6 +418,91 @@ TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostRefused,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
+
+// A memory card with a film that has arrived in part and a file that the service refuses. The cards of one camera all
+// have the same path.
+struct HostCards : HostSpaces {
+    void SetUp() override {
+        write("card/bad: 1", "1");
+        write("card/deep/below/2", "2");
+        inSpace({"put", "card"}, Failure::General, "bad: 1");
+        write("card/deep/film", noise(20_MiB));
+        killAfter(5_MiB, {"put", "card"});
+    }
+    void rename(const QString& from, const QString& to) { EXPECT_TRUE(QFile::rename(path(from), path(to))); }
+    // Changes what the tasks have stored to recognise their folders: an id of a card, or nothing if the system tells none.
+    void noteFolders(const QString& top, const QString& file) const {
+        DbBase::setDataFolder(path("cloud-host"));
+        DbBase store("clouddb", AccountNetConfig::instance()->values().databasePassword, "..");
+        for (const QString table : {"DownUpTasks", "MountDownUpTasks", "CloudFile"}) {
+            QMap<int, QString> stamps;
+            SqlQuery rows(store.db());
+            ASSERT_TRUE(rows.run("SELECT id, localStamp FROM " + table + " WHERE localStamp <> ''"));
+            while (rows.next()) stamps[rows.intValue(0)] = rows.stringValue(1);
+            for (auto row = stamps.cbegin(); row != stamps.cend(); ++row) {
+                const QString stamp = row->contains(' ') ? row->section(' ', 0, 3) + file : top;
+                if (stamp == "unchanged") continue;
+                ASSERT_TRUE(store.run("UPDATE " + table + " SET localStamp=? WHERE id=?", stamp, row.key()));
+            }
+        }
+    }
+    // The first card is back.
+    void expectThatTheFilmStillArrives() {
+        QDir(path("card")).removeRecursively();
+        rename("first", "card");
+        inSpace({"put", "card"}, Failure::General, "bad: 1");
+        const FileTree tree = drive.tree();
+        const auto isFilm = [film = asItIsHere("card")["card/deep/film"]](const auto& entry) {
+            return entry.second == film;
+        };
+        EXPECT_TRUE(std::any_of(tree.begin(), tree.end(), isFilm));
+    }
+
+    Drive drive = shared();
+};
+
+TEST_P(HostCards, WhatTheNextOneLacksStaysInTheList) {
+    rename("card", "first");
+    write("card/deep/3", "3");
+    inSpace({"put", "card"});
+    inSpace({"tasks"}, Failure::General, "failed");
+    expectThatTheFilmStillArrives();
+}
+
+// The next card counts as the first one. So "put" fails because of the film. But in the classic tree each file has a task
+// of its own, and "put" only waits for those that are here.
+TEST_P(HostCards, WhatIsMissingStaysInTheListIfNobodyKnowsWhichOneItIs) {
+    noteFolders({}, {});
+    rename("card", "first");
+    for (const char* name : {"card/deep/3", "card/4"}) {
+        write(name, name);
+        if (space == "classic")
+            inSpace({"put", "card"});
+        else
+            inSpace({"put", "card"}, Failure::General, "may be on another memory card");
+        inSpace({"tasks"}, Failure::General, "film");
+    }
+    expectThatTheFilmStillArrives();
+}
+
+TEST_P(HostCards, WhatWasDeletedOnTheSameOneIsNoLongerMissed) {
+    rename("card/bad: 1", "card/1");
+    // In the classic tree the tasks don't know the folders above their own. So there, the film would stay in the list.
+    const QString gone = space == "classic" ? "card/deep/film" : "card/deep";
+    EXPECT_TRUE(QFile::remove(path(gone)) || QDir(path(gone)).removeRecursively());
+    inSpace({"put", "card"}, 0, "left out   " + gone + ": It isn't here any more.\n");
+    inSpace({"tasks"});
+}
+
+TEST_P(HostCards, WhatIsMissingStaysInTheListIfACardWasInTheFolder) {
+    noteFolders("unchanged", " card:7F36-734E");
+    QDir(path("card/deep")).removeRecursively();
+    run(call({"put", "card"}), config);
+    EXPECT_TRUE(run({"tasks"}, config).output.contains("film"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostCards,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
 struct HostMoves : HostSpaces {};

@@ -120,7 +120,15 @@ TEST(Package, TheSecondProgramOfThePagesBringsAFolderToAFamilyAndBack) {
     const QByteArray call = "return share(words[2], words[5], words[6]);";
     const int begin = page.indexOf("#include \"base/text/errorcodemanagement.h\"\n");
     ASSERT_TRUE(begin > 0 && page.contains('`' + call + '`'));
-    const QByteArray functions = page.mid(begin, page.indexOf("```", begin) - begin);
+    QByteArray functions = page.mid(begin, page.indexOf("```", begin) - begin);
+    // Two more examples run in this program: one deletes a file in the family, the other prints a transfer's path.
+    const auto add = [&](const QByteArray& title, const QByteArray& condition, const QByteArray& place) {
+        const int code = page.indexOf("```cpp\n", page.indexOf(title)) + 7;
+        ASSERT_TRUE(page.contains(title) && functions.contains(place));
+        functions.replace(place, condition + " {\n" + page.mid(code, page.indexOf("```", code) - code) + "}\n" + place);
+    };
+    add("**To replace a file in a family", "if (entry->getname() == \"Old.txt\")", "if (entry->getsid() != upload");
+    add("**The local path**", "for (const QJsonValue row : rows(list, id[0]))", "if (hasFailed(row)) ICloudDisk");
 
     const QTemporaryDir dir;
     writeFile(dir.filePath("source/CMakeLists.txt"), readFile(first + "CMakeLists.txt"));
@@ -130,14 +138,18 @@ TEST(Package, TheSecondProgramOfThePagesBringsAFolderToAFamilyAndBack) {
     const QString program = build(dir.filePath("source"), dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
-    service.family("Home");
+    Drive family = service.family("Home");
+    family.put("Old.txt", "old");
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     writeFile(dir.filePath("Trips/sub/file"), noise(5_MiB));
     const QStringList words{dir.filePath("settings"), Cloud::Account, Cloud::Password, "unused", dir.filePath("Trips")};
     run(program, words + QStringList(dir.filePath("first")));
     run("diff", {"-r", dir.filePath("Trips"), dir.filePath("first/Trips")});
+    EXPECT_FALSE(family.has("Old.txt"));
     writeFile(dir.filePath("Trips/sub/a:b"), "text");
-    EXPECT_TRUE(run(program, words + QStringList("none"), 1).contains("  a:b: The name isn't valid."));
+    const QByteArray said = run(program, words + QStringList("none"), 1);
+    EXPECT_TRUE(said.contains("  a:b: The name isn't valid.")) << said.constData();
+    EXPECT_TRUE(said.contains(dir.filePath("Trips/sub/a:b").toUtf8() + '\n')) << said.constData();
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

@@ -107,6 +107,7 @@ CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has
 CLOUD_API bool hasOtherCard(const CloudFileBase& task);
 // Returns whether the noted folder certainly still has its path. If this isn't known, hasOtherFolder() is false, too.
 CLOUD_API bool hasSameFolder(const CloudFileBase& task);
+CLOUD_API bool isFolderNoted(const CloudFileBase& task);  // whether noteFolder() has stored a time or a card's id
 // Like hasOtherFolder(), but only if the file there has another size or date. Otherwise it may be a copy of the task's
 // file, for example on a new disk.
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);

@@ -258,6 +258,8 @@ bool hasSameFolder(const CloudFileBase& task) {
     return !before.isEmpty() && before == creationOf(folderOf(task));
 }
 
+bool isFolderNoted(const CloudFileBase& task) { return !notedCreation(task).isEmpty(); }
+
 bool isOfOtherFolder(const CloudFile& task, const FileStamp& now) {
     return now.exists() && !mayBeUnwritten(task, now) && hasOtherFolder(task);
 }

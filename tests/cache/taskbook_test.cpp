@@ -862,6 +862,21 @@ TEST_F(TaskBookTest, ADownloadThatBroughtNothingSaysWhy) {
     }
 }
 
+// A running file shows its folder as running, too. From the moment when the folder exists, only the file is still open.
+TEST_F(TaskBookTest, AFolderThatExistsIsNoOpenDownload) {
+    add<CloudFolder>("root", {}, OperDownload);
+    add("file", "root", OperDownload);
+    book().queueWhenReady({"root"});
+    const TaskRunPtr making = TaskRun::take("root"), loading = TaskRun::take("file");
+    ASSERT_TRUE(making && loading && loading->begin());
+    book().endScan(book().beginScan("root"), 0);
+    EXPECT_EQ(book().openDownloads(), 2);
+    making->end(0);
+    EXPECT_EQ(book().openDownloads(), 1);
+    loading->end(0);
+    EXPECT_EQ(book().openDownloads(), 0);
+}
+
 TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {
     addScannedFolder();
     book().askScan("root");

@@ -419,6 +419,21 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAgain) {
     EXPECT_TRUE(TaskRun::take("sub"));
 }
 
+// A stopped file notices late that its folder was deleted at the service, and the top folder has ended by then.
+TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsntMadeAgainForNothing) {
+    addScannedFolder();
+    const auto sub = add<CloudFolder>("sub", "root");
+    book().folderExists("root", "r");
+    book().folderExists("sub", "s");
+    for (const char* task : {"sub", "file"}) TaskRun::take(task)->end(0);
+    ASSERT_EQ(root->status, STATUS_UP_FINISH);
+    queued.take();
+    book().folderIsGone("sub", "s");
+    book().goOn({"sub"});
+    EXPECT_EQ(sub->status, STATUS_UP_FINISH);
+    EXPECT_EQ(queued.take(), QStringList());
+}
+
 // If a local folder changes during its scan, the scan reads it again. By then the folder may be gone.
 TEST_F(TaskBookTest, WhatWasFoundInAFolderThatCantBeReadAnyMoreFailsWithIt) {
     addScannedFolder();

@@ -412,6 +412,54 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndRequestedAgainComesOnce) 
     }
 }
 
+// The user stops a file at its last bytes, edits it and requests it again. Then they log out before the second upload has
+// found out what the service has. The next login must bring the edited file.
+TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndEditedArrivesAsItIsAfterALogout) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there nothing is replaced";
+    put("film", "first cut");
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete"}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    stopAll();
+    put("film", "final cut");
+    for (const char* look : {"ownloadUrl", "ContentList"}) service.fail(503, {look, {}, 1, Requests::Always});
+    ASSERT_EQ(upload("film"), 0);
+    mayGoOn = true;
+    ASSERT_TRUE(eventually([&] { return isHeld(); }));
+    ASSERT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    service.clearFaults();
+    ASSERT_EQ(upload("film"), 0);  // also opens the safe box again
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path("film")) == 1; }));
+}
+
+// The user stops a file while the service is still working on its first request, and the rest of the folder arrives. Then
+// somebody deletes the file's folder in the cloud. The late answer must not bring this folder back.
+TEST_P(LostAnswers, OfAStoppedFileBringNoDeletedFolderBack) {
+    if (GetParam() >= Target::OldFamily && GetParam() != Target::Mounted) GTEST_SKIP() << "other requests";
+    put("up/sub/stopped", QByteArray(700000, 'x'));
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"/file/create", {}, 1, Requests::Always}, [&] {
+        if (space.has("up/sub") && !hasCome.exchange(true)) eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    put("up/other", "text");
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return space.has("up/other"); }));
+    tasks().book().stop(lsidsOf(tasks().book().uploadsOf(path("up/sub/stopped"))));
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    space.remove("up/sub");
+    mayGoOn = true;
+    ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_FALSE(space.has("up/sub"));
+}
+
 // The service has stored the file in spite of the stop. Later somebody renames or deletes it there. If the user
 // requests the file again, it must be uploaded again.
 TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {
@@ -705,6 +753,32 @@ TEST_P(Renewals, OfManyFilesDontEachListAll) {
         EXPECT_LT(service.requests("ContentList"), Looks * 3 / 2);
     }
     EXPECT_EQ(space.tree().size(), 1u + Files + 50);
+}
+
+// The user stops a film at its last bytes and requests its folder again, so another task takes the upload over. After the
+// next login, this task must still know that it may replace the film.
+TEST_P(Renewals, ReplaceWhatAStoppedTaskHadBegun) {
+    put("up/what?", "text");
+    put("up/film", QByteArray(6'000'000, 'x'));
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete"}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    const auto films = [&] { return lsidsOf(tasks().book().uploadsOf(path("up/film"))); };
+    const auto stopped = films();
+    tasks().book().stop(stopped);
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return films() != stopped && tasks().book().hasRun(films().value(0)); }));
+    mayGoOn = true;
+    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/film")); }));
+    disk().accountLoginOut(), disk().loadListData();
+    put("up/film", "second cut");
+    ASSERT_EQ(upload("up"), 0);
+    EXPECT_TRUE(eventually([&] { return space.read("up/film") == "second cut"; }));
+    EXPECT_FALSE(space.has("up/film(1)"));
 }
 
 // The pictures of the second memory card have the same paths as those of the first card, but must not replace them.

@@ -91,16 +91,20 @@ void UploadRun::takeOverStopped() {
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
     if (isStopped()) return;  // a later run can still take the upload over
-    const bool isTaken = latestUploads().exchange(store(), m_file) != former;  // another task has taken the upload over
-    if (isTaken || former->gettaskId().isEmpty()) return;
-    m_file->askedAt = former->askedAt.loadAcquire();
+    // Null: the entry was cleaned up meanwhile. Otherwise, if it isn't `former`, another task has taken the upload over.
+    const FilePtr latest = latestUploads().exchange(store(), m_file);
+    if ((latest && latest != former) || former->gettaskId().isEmpty()) return;
     m_file->setlocalStamp(former->getlocalStamp());
     m_file->setcontentHash(former->getcontentHash());
+    // With askedAt, this task may replace the file at the service. So the same write stores localStamp, which tells
+    // after a restart whether the path still leads to the same local file.
+    store().rows().withNextWrite({m_file, {CloudDiskDb::localStamp}});
     keepFacts(store(), m_file,
               {{CloudDiskDb::taskId, former->gettaskId()},
                {CloudDiskDb::sid, isAtWork ? former->getsid() : QString()},
                {CloudDiskDb::HASH, former->getHASH()},
-               {CloudDiskDb::MD5, former->getMD5()}});
+               {CloudDiskDb::MD5, former->getMD5()},
+               {CloudDiskDb::askedAt, former->askedAt.loadAcquire()}});
     former->settaskId({});
     former->setsid({});
 }

@@ -387,7 +387,8 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     if (!e || !e->isMade || e->record->getsid() != sid) return;
     // Nothing needs the folder any more: a stopped upload has noticed late that it is gone. The record keeps the old id.
     // So if a host adds a file to the folder on the mounted drive later, that file's upload notices it again.
-    if (step.core.topOf(*e).isOver()) return;
+    const Entry& top = step.core.topOf(*e);
+    if (top.isOver() && !top.own->tally.unfinished()) return;
     if (TaskRun* run = step.core.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
     // Change the stage first: if another thread sees STAGE_DONE without an id, recoverServerId() restores the old id.
@@ -396,7 +397,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     e->record->askedAt = 0;  // nobody has asked the service for the new folder yet
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.core.count(*e);
-    step.uploadAgainBelow(*e, isMoved);
+    if (!step.core.topOf(*e).isOver()) step.uploadAgainBelow(*e, isMoved);
     // Written after the folder's contents: if the process is killed before, the row keeps the old id. Then the next
     // upload to the folder finds out again that it is gone.
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);

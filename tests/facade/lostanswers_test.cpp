@@ -437,6 +437,29 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndEditedArrivesAsItIsAfterA
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path("film")) == 1; }));
 }
 
+// The user stops a file at its last bytes and requests it again. Before the stopped upload has ended, hundreds of other
+// files are uploaded. The library must not forget the stopped one meanwhile.
+TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesComesOnceThoughManyOthersAreUploaded) {
+    if (GetParam() != Target::Mounted) GTEST_SKIP() << "all roads share this memory";
+    constexpr int Others = 500;
+    for (int i = 0; i < Others; i++) put(QString("others/%1").arg(i), "text " + QByteArray::number(i));
+    put("film", QByteArray(6'000'000, 'x'));
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete"}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    stopAll();
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_EQ(upload("others"), 0);
+    EXPECT_TRUE(eventually([&] { return space.tree().size() > Others; }));
+    mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("film")), 1);
+}
+
 // The user stops a file while the service is still working on its first request, and the rest of the folder arrives. Then
 // somebody deletes the file's folder in the cloud. The late answer must not bring this folder back.
 TEST_P(LostAnswers, OfAStoppedFileBringNoDeletedFolderBack) {
@@ -759,26 +782,31 @@ TEST_P(Renewals, OfManyFilesDontEachListAll) {
 // next login, this task must still know that it may replace the film.
 TEST_P(Renewals, ReplaceWhatAStoppedTaskHadBegun) {
     put("up/what?", "text");
-    put("up/film", QByteArray(6'000'000, 'x'));
-    std::atomic<bool> hasCome{false}, mayGoOn{false};
-    service.before({"omplete"}, [&] {
-        hasCome = true;
-        eventually([&] { return bool(mayGoOn); });
-    });
-    ASSERT_EQ(upload("up"), 0);
-    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
-    const auto films = [&] { return lsidsOf(tasks().book().uploadsOf(path("up/film"))); };
-    const auto stopped = films();
-    tasks().book().stop(stopped);
-    ASSERT_EQ(upload("up"), 0);
-    ASSERT_TRUE(eventually([&] { return films() != stopped && tasks().book().hasRun(films().value(0)); }));
-    mayGoOn = true;
-    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/film")); }));
-    disk().accountLoginOut(), disk().loadListData();
-    put("up/film", "second cut");
-    ASSERT_EQ(upload("up"), 0);
-    EXPECT_TRUE(eventually([&] { return space.read("up/film") == "second cut"; }));
-    EXPECT_FALSE(space.has("up/film(1)"));
+    for (const int size : {6'000'000, 6}) {  // the small film is requested together with the other small files
+        SCOPED_TRACE(size);
+        const QString film = QString("up/film of %1").arg(size);
+        put(film, QByteArray(size, 'x'));
+        std::atomic<bool> hasCome{false}, mayGoOn{false};
+        service.before({"omplete"}, [&] {
+            hasCome = true;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+        const auto films = [&] { return lsidsOf(tasks().book().uploadsOf(path(film))); };
+        const auto stopped = films();
+        tasks().book().stop(stopped);
+        for (int i = 0; i < 20; i++) put(QString("up/%1 beside %2").arg(i).arg(size), "text " + QByteArray::number(i));
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return films() != stopped && tasks().book().hasRun(films().value(0)); }));
+        mayGoOn = true;
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(film)); }));
+        disk().accountLoginOut(), disk().loadListData();
+        put(film, "second cut of " + QByteArray::number(size));
+        ASSERT_EQ(upload("up"), 0);
+        EXPECT_TRUE(eventually([&] { return count(path(film)) == 1 && space.read(film).startsWith("second"); }));
+        EXPECT_FALSE(space.has(film + "(1)"));
+    }
 }
 
 // The pictures of the second memory card have the same paths as those of the first card, but must not replace them.

@@ -37,17 +37,22 @@ private:
 class File {
 public:
     File(const QString& path, const QString& password) : m_path(path), m_password(password.toUtf8()) { open(); }
-    ~File() { sqlite3_close(m_handle); }
+    ~File() { close(); }
     Q_DISABLE_COPY(File)
 
     operator sqlite3*() const { return m_handle; }
     // Also reopens the file: after a damaged page, SQLite may read nothing more through the same connection.
     void open() {
-        sqlite3_close(m_handle);
-        sqlite3_open(QFile::encodeName(m_path).constData(), &m_handle);
-        sqlite3_key(m_handle, m_password.constData(), m_password.size());
+        close();
+        const bool isOpen = sqlite3_open(QFile::encodeName(m_path).constData(), &m_handle) == SQLITE_OK &&
+                            sqlite3_key(m_handle, m_password.constData(), m_password.size()) == SQLITE_OK;
+        // Without its password, an intact file would seem to be damaged, and new rows wouldn't be encrypted.
+        if (!isOpen) close();
+        m_couldOpen = m_couldOpen && isOpen;
         run("PRAGMA locking_mode=EXCLUSIVE");
     }
+    // False if open() has ever failed. Then intact rows may have been left out.
+    bool couldOpen() const { return m_couldOpen; }
     // Reopens the file only if the connection can't read any more. Reopening is slow, as SQLite has to derive the
     // encryption secret from the password again.
     void recover() {
@@ -58,9 +63,15 @@ public:
     }
 
 private:
+    void close() {
+        sqlite3_close(m_handle);
+        m_handle = nullptr;
+    }
+
     const QString m_path;
     const QByteArray m_password;
     sqlite3* m_handle = nullptr;
+    bool m_couldOpen = true;
 };
 
 struct Piece {
@@ -100,8 +111,9 @@ Copied copyRows(File& from, File& to, const QString& table, const char* order, s
     int code = SQLITE_ROW;
     while ((code = rows.step()) == SQLITE_ROW) {
         place = sqlite3_column_int64(rows, 0) + 1;
-        for (int i = 1; i <= columns; ++i) sqlite3_bind_value(insert, i, sqlite3_column_value(rows, i));
-        if (insert.step() != SQLITE_DONE) return Copied::NoRoom;
+        int problem = SQLITE_OK;
+        for (int i = 1; i <= columns; ++i) problem |= sqlite3_bind_value(insert, i, sqlite3_column_value(rows, i));
+        if (problem != SQLITE_OK || insert.step() != SQLITE_DONE) return Copied::NoRoom;
         sqlite3_reset(insert);
     }
     return code == SQLITE_DONE ? Copied::All : Copied::ToDamage;
@@ -175,7 +187,7 @@ bool copyAll(File& from, File& to) {
         if (piece.type == "table" && (!isMade || !copyTable(from, to, piece.name, patience))) return false;
     }
     copySequence(from, to);
-    return to.run("COMMIT");
+    return from.couldOpen() && to.run("COMMIT");
 }
 
 }  // namespace

@@ -78,28 +78,28 @@ void SqlQuery::finish() {
 bool SqlQuery::bindValues() {
     sqlite3_stmt* target = statement->prepared;
     if (static_cast<int>(values.size()) != sqlite3_bind_parameter_count(target)) return false;
-    int place = 0;
+    int place = 0, code = SQLITE_OK;
     for (const Value& value : values) {
         ++place;
         // SQLITE_STATIC: the values stay in memory until the statement is reset, so SQLite needs no copy.
         if (const auto* number = std::get_if<qint64>(&value)) {
-            sqlite3_bind_int64(target, place, *number);
+            code |= sqlite3_bind_int64(target, place, *number);
         } else if (const auto* string = std::get_if<QString>(&value)) {
             if (string->startsWith(QChar::ByteOrderMark)) {  // SQLite would drop this mark from a UTF-16 text
                 const QByteArray utf8 = string->toUtf8();
-                sqlite3_bind_text(target, place, utf8.constData(), utf8.size(), SQLITE_TRANSIENT);
+                code |= sqlite3_bind_text(target, place, utf8.constData(), utf8.size(), SQLITE_TRANSIENT);
             } else {
-                sqlite3_bind_text16(target, place, string->utf16(), string->size() * 2, SQLITE_STATIC);
+                code |= sqlite3_bind_text16(target, place, string->utf16(), string->size() * 2, SQLITE_STATIC);
             }
         } else if (const auto* real = std::get_if<double>(&value)) {
-            sqlite3_bind_double(target, place, *real);
+            code |= sqlite3_bind_double(target, place, *real);
         } else if (const auto* bytes = std::get_if<QByteArray>(&value)) {
-            sqlite3_bind_blob(target, place, bytes->constData(), bytes->size(), SQLITE_STATIC);
+            code |= sqlite3_bind_blob(target, place, bytes->constData(), bytes->size(), SQLITE_STATIC);
         } else {
-            sqlite3_bind_null(target, place);
+            code |= sqlite3_bind_null(target, place);
         }
     }
-    return true;
+    return code == SQLITE_OK;  // otherwise a value would be stored as NULL
 }
 
 bool SqlQuery::blockExec(const QString& newText) {

@@ -80,7 +80,7 @@ private:
     QStringList names;
     // Positions of the columns that are in an index without a condition, for worthWriting().
     QSet<int> indexedPlaces;
-    // UPDATE statements, by the positions of their columns: first those that are written, last the one in the WHERE.
+    // UPDATE statements. Each key lists the places of the columns that are written, then the place of keyColumn.
     mutable Guarded<QHash<QVector<int>, QString>> updateTexts;
     QString selectText;
 };

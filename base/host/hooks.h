@@ -20,8 +20,10 @@ struct CLOUD_API HostHooks {
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
     // If a request for the disk has a notifyFlag above 0, these two tell when its transfers have succeeded or failed,
-    // and usually when a running one is paused or stopped. For a folder, success only means that it exists: its files
-    // may still be on their way. The hooks don't tell how transfers of the mounted drive and the classic tree end.
+    // and usually when a running one is paused or stopped. They leave out the files in an uploaded folder. For a
+    // folder, success only means that it exists: its files may still be on their way.
+    // The hooks don't tell how transfers of the mounted drive and the classic tree end. But if a login or logout
+    // interrupts a request for the mounted drive, they are called even without a notifyFlag.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>

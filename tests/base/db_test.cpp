@@ -1,5 +1,6 @@
 #include "base/db/dbbase.h"
 #include "base/db/dbutils.h"
+#include "base/db/salvage.h"
 #include "base/db/table.h"
 
 #include <gtest/gtest.h>
@@ -503,6 +504,13 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     EXPECT_EQ(store->count(), 0);
     EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (1)"));
     EXPECT_EQ(kept(), times + 1);
+}
+
+// A file that can't be opened seems to be damaged from its first page on. It must not be replaced by an empty one.
+TEST_F(Db, OnlyAFileThatCouldBeOpenedIsReplaced) {
+    std::make_unique<Numbers>()->run("INSERT INTO t (n) VALUES (1)");
+    EXPECT_FALSE(replaceDamaged(file(), {}));  // SQLite takes no empty password
+    EXPECT_EQ(std::make_unique<Numbers>()->count(), 1);
 }
 
 // Simulates a bad sector in the file with this inode.

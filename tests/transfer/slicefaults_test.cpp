@@ -29,7 +29,9 @@ struct SlicedFaults : testing::Test {
     qint64 place(qint64 from = 0, qint64 to = fileSize) {
         return std::uniform_int_distribution<qint64>(from, to - 1)(random);
     }
-    Requests request() { return {{}, {}, int(place(1, 9))}; }  // one of the first requests for file bytes
+    // Selects one of the next eight requests that transfer file bytes. The empty path stands for all such requests, and
+    // the empty method for any.
+    Requests request() { return {{}, {}, int(place(1, 9))}; }
 
     void stall() {
         SocketExchange::Timing impatient = TransferKit::patient;

@@ -115,7 +115,7 @@ struct Request {
     QString name;
     QString digest;    // the file's HASH or MD5, as the service tells them; empty for a folder
     qint64 asked = 0;  // when this was first requested; later tries keep the time
-    QString id{};      // the file's id, if known: a file with this id counts, whatever its name and date
+    QString id{};      // the file's id, if known: then its name and date needn't match
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
 // Returns whether the request is so old that the service won't carry it out any more. What appears later in the target

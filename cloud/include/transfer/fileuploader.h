@@ -1,9 +1,9 @@
 #pragma once
 // FileUploader sends one byte range of a local file, or the whole file, to an upload address with one PUT or POST.
 //
-// finished() means three things: the server has confirmed the request after it got every byte, its answer contains no
-// error, and the local file hasn't changed meanwhile. If there is a CDN address, it is tried first. After a lost or
-// refused connection there the upload changes to the common address, but not after a time-out.
+// finished() means three things: the server has confirmed the request after it got every byte, its answer can be read
+// and contains no error, and the local file hasn't changed meanwhile. If there is a CDN address, it is tried first.
+// After a lost or refused connection there the upload changes to the common address, but not after a time-out.
 //
 // The caller keeps the object on one thread with a running event loop, and deletes it after the outcome.
 #include <QFile>
@@ -61,7 +61,7 @@ private:
     void send() override;
     void onHeader() override;
     void receive() override;
-    void onTick() override { reportProgress(); }
+    void onTick() override;
     int onAttemptEnded(End end) override;
     void onOutcome() override { file.close(); }
     bool moveToOtherAddress() override;
@@ -81,5 +81,6 @@ private:
     std::unique_ptr<FileStamp> stamp;  // of the file when it was opened
     qint64 sent = 0;                   // body bytes given to the connection in this attempt
     qint64 reported = 0;
-    QByteArray answerText;  // the answer's body, as far as it has arrived
+    QByteArray answerText;      // the answer's body, as far as it has arrived
+    QElapsedTimer sinceAnswer;  // since its latest bytes
 };

@@ -20,8 +20,8 @@ struct Counted {
     // An upload that waits although it has an error: a host may have changed its record.
     bool isStray = false;
     bool isPausing = false;
-    bool isLimited = false;       // counts for how many uploads a list may contain (base/limits.h)
-    bool isOpenDownload = false;  // the same for downloads
+    bool isLimited = false;       // it counts for the limit of uploads (base/limits.h)
+    bool isOpenDownload = false;  // it counts for the limit of downloads
     bool isListed = false;        // finishedPage() shows it
     bool isMadeFolder = false;    // an upload's folder that exists at the service and isn't stopped
     int place = Hidden;           // decides where its folder's pages show it, see placeOf()
@@ -232,7 +232,9 @@ struct TaskBook::Core {
     static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
 
     // ---- adding and removing ----
-    enum class Show { Now, Later };  // when a folder's record gets the sums of its contents; Later: see Family::isShown
+    // When the book begins to write the number and size of a top folder's files into the folder's record. Later: at the
+    // end of load() on the mounted drive, by showCounters() on the disk.
+    enum class Show { Now, Later };
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
     void growInTurn();
     void erase(Entry& e);

@@ -509,8 +509,9 @@ void TaskBook::Step::transferAgain(Entry& e) {
     e.isWanted = true;
     const bool isUpload = !e.folder && e.direction == Direction::Up;
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
-    // If the task doesn't know when its local folder was created, the path may lead to a file on another memory card
-    // now. This file mustn't replace the uploaded one in the cloud: askedAt = 0 prevents that.
+    // Memory cards don't keep when a folder was created. Without this time, nobody can tell whether the path leads to a
+    // new file now: on another card, or on the same one after it was emptied. A new file mustn't replace the uploaded
+    // one in the cloud: askedAt = 0 prevents that.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     // transferFromStart() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)

@@ -23,7 +23,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     TaskBook::Entry* e = core.find(key);
     if (!e) return nullptr;
     // On the mounted drive, a host may begin a file's transfer itself, without a queue, and write "running" into the
-    // record. If a gate is shut, the file waits instead, and noteWanted() makes open() queue it later.
+    // record. If a gate is shut, the file waits instead. noteWanted() marks it, so that it is queued when the gate
+    // opens.
     const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
     if (core.hidesFolders() && !e->isMade && isStarted) {

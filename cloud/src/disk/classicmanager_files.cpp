@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int AlbumKind = 112, AlbumContentKind = 110, PhotoKind = 113;
+constexpr int AlbumKind = 112, AlbumContentKind = 110, MusicKind = 113;
 const QString DriveRoot = QStringLiteral("00019700101000000001");
 
 // On the personal disk and in the safe box, requests name items by their ids, in other spaces mostly by their paths.
@@ -254,7 +254,7 @@ qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
         const qint64 code = client->copyToPerson(request, result);
         return codeOf(code, result);
     }
-    if (from == to && (request.catalogType == PhotoKind || request.destCatalogType == PhotoKind)) {
+    if (from == to && (request.catalogType == MusicKind || request.destCatalogType == MusicKind)) {
         const QString first = request.contentList.value(0);
         request.path = first.contains('/') ? folderOf(first) : first;
         request.contentList = idsOf(param.fileIds, param.filePaths);

@@ -185,8 +185,8 @@ qint64 ClassicManager::h5GetCatalogInfo(const H5fileListParam& param, QVector<QS
 }
 
 int ClassicManager::getCloudFileBaseType(int h5CatalogType, int businessType, bool isFile) const {
-    constexpr int SecondPhotoKind = 113;
-    const bool isPlain = h5CatalogType == SecondPhotoKind && !m_facts.knowsKind113;
+    constexpr int MusicKind = 113;
+    const bool isPlain = h5CatalogType == MusicKind && !m_facts.knowsKind113;
     return ::getCloudFileBaseType(isPlain ? 0 : h5CatalogType, businessType, isFile);
 }
 

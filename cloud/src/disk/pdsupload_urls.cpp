@@ -256,9 +256,9 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // An older request may have created a file at the service that wasn't found yet. The next search needs the old
-        // digest, which is in the record. So if the local file changes before it is hashed, keepAnnounced() sees that
-        // by this stamp, keeps the digest and ends the attempt.
+        // If the record still has a digest, an older request may have created a file that appears late at the service.
+        // The next attempt can find it by this digest. So if the local file changes before it is hashed,
+        // keepAnnounced() doesn't overwrite the digest. It notices the change by this stamp, and the attempt ends.
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;

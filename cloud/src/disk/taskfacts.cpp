@@ -26,7 +26,9 @@ void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task) {
     if (!folder) return;
     if (folder->operType == OperUpload && folder->getsid() == task->getpsid()) {
         store.book().folderIsGone(folder->getlsid(), folder->getsid());
-        store.book().goOn({folder->getlsid()});  // does nothing if the user has paused it
+        // On the disk, goOn() leaves out a paused folder. On the mounted drive, a pause only applies to files, so the
+        // folder is made again.
+        store.book().goOn({folder->getlsid()});
     }
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // without a psid, the upload waits for the folder
 }

@@ -232,8 +232,8 @@ bool UploadRun::liesElsewhere() {
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
                           m_file->currentSize == 0;  // how TaskBook::transferAgain() leaves a finished upload
-    // askedAt can be 0 because the local file was missing when the user requested its folder again. If they have
-    // restored the file since, its date may differ, so the digest decides.
+    // If the user requests a folder again while this file is missing in it, prepareRescan() sets askedAt to 0. Later
+    // the file may be back with another date. So if askedAt is 0, the digest decides even if the date differs.
     const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
     return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());

@@ -99,7 +99,9 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
-} catch (...) {  // files with a run have failed; queue the others again, or nobody would send them
+} catch (...) {
+    // If an exception destroys a run, its file fails: see ~TaskRun(). Queue the other files again, or nobody would send
+    // them.
     queues().goOnApart(Direction::Up, tasks);
     throw;
 }

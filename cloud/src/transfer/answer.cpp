@@ -1,12 +1,17 @@
 #include "answer.h"
 
+#include <algorithm>
+#include <cctype>
+#include <limits>
+#include <optional>
+
 namespace {
 // Returns the number, or nothing if the text is empty or has anything but digits, or if the number is too large.
-std::optional<qint64> number(const QByteArray& text) {
+std::optional<qint64> number(const QByteArray& text, int base = 10) {
     for (const char c : text)
-        if (c < '0' || c > '9') return {};
+        if (!(base == 16 ? std::isxdigit(uchar(c)) : std::isdigit(uchar(c)))) return {};
     bool ok = false;
-    const qint64 value = text.toLongLong(&ok);
+    const qint64 value = text.toLongLong(&ok, base);
     return ok ? std::optional(value) : std::nullopt;
 }
 
@@ -37,15 +42,24 @@ QByteArray trimmedPart(const QByteArray& text, int begin, int end) {
 
 bool isPlain(const QByteArray& coding) { return coding.isEmpty() || coding.toLower() == "identity"; }
 
-std::optional<QByteArray> joinChunks(const QByteArray& text) {
+// Some servers name this coding twice although they apply it once.
+bool isChunked(const QByteArray& coding) {
+    const QList<QByteArray> names = coding.toLower().split(',');
+    return std::all_of(names.begin(), names.end(), [](const QByteArray& name) { return name.trimmed() == "chunked"; });
+}
+
+AnswerBody joinChunks(const QByteArray& text) {
     QByteArray joined;
     for (int start = 0;;) {
         const int lineEnd = text.indexOf("\r\n", start);
         if (lineEnd < 0) return {};
-        const int size = text.mid(start, lineEnd - start).split(';').first().trimmed().toInt(nullptr, 16);
-        if (size <= 0) return joined;
+        const auto told = number(text.mid(start, lineEnd - start).split(';').first().trimmed(), 16);
+        if (!told || *told > std::numeric_limits<int>::max()) return {AnswerBody::Unreadable};
+        const int size = int(*told);
+        if (size == 0) return {AnswerBody::Whole, joined};
         start = lineEnd + 2;
         if (text.size() - start - 2 < size) return {};
+        if (text.mid(start + size, 2) != "\r\n") return {AnswerBody::Unreadable};
         joined += text.mid(start, size);
         start += size + 2;
     }
@@ -76,7 +90,8 @@ bool AnswerHead::parse(const QByteArray& text) {
         const QByteArray name = trimmedPart(line, 0, colon).toLower();
         const QByteArray value = trimmedPart(line, colon + 1, line.size());
         if (name.isEmpty()) continue;
-        if (name == "content-length" && fields.value(name, value) != value) return false;
+        const bool isLength = name == "content-length" || name == "transfer-encoding";
+        if (isLength && fields.value(name, value) != value) return false;
         fields[name] = value;
     }
     code = int(*status);
@@ -94,12 +109,17 @@ bool AnswerHead::keepsConnection() const {
     return version == "1.1" ? !wish.contains("close") : wish.contains("keep-alive");
 }
 
-std::optional<QByteArray> AnswerHead::body(const QByteArray& received, bool hasEnded) const {
-    if (!isPlain(field("transfer-encoding"))) return joinChunks(received);
-    // A server that tells no length but keeps the connection open sends no body.
-    const qint64 size = !has("content-length") && keepsConnection() ? 0 : bodySize();
-    if (size >= 0 ? received.size() < size : !hasEnded) return {};
-    return size >= 0 ? received.left(int(size)) : received;
+AnswerBody AnswerHead::body(const QByteArray& received, Stream stream) const {
+    const QByteArray coding = field("transfer-encoding");
+    if (isChunked(coding)) return joinChunks(received);
+    const qint64 size = bodySize();
+    if (size >= 0)
+        return received.size() < size ? AnswerBody() : AnswerBody{AnswerBody::Whole, received.left(int(size))};
+    if (!isPlain(coding) || has("content-length")) return {AnswerBody::Unreadable};
+    // Without a length, the body lasts until the connection ends. But some servers keep the connection open. Then
+    // silence has to end the body. It can't count as empty at once: a refusal may come a little later than the head.
+    const bool isWhole = stream == Ended || (stream == Silent && keepsConnection());
+    return isWhole ? AnswerBody{AnswerBody::Whole, received} : AnswerBody();
 }
 
 RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {

@@ -2,11 +2,20 @@
 // The head of a server's answer, and what it tells about the body.
 #include <QByteArray>
 #include <QMap>
-#include <optional>
+
+// What has arrived of an answer's body.
+struct AnswerBody {
+    enum State { Arriving, Whole, Unreadable };
+    State state = Arriving;
+    QByteArray text = {};  // the whole body, without the sizes of its chunks; empty in the other states
+};
 
 class AnswerHead {
 public:
     static constexpr int MaxSize = 64 * 1024;
+    // Silent: the connection is open, but has brought nothing for this time.
+    static constexpr int SilenceMs = 500;
+    enum Stream { Open, Silent, Ended };
 
     // Reads a head up to its empty line. Returns false if it isn't HTTP. The "OK" in "HTTP/1.1 200 OK" may be missing.
     bool parse(const QByteArray& text);
@@ -17,9 +26,9 @@ public:
 
     qint64 bodySize() const;  // -1: unknown, for example because the body comes in chunks
     bool keepsConnection() const;
-    // Returns the body if all of it has arrived, or else nothing. `received` has the bytes after the head; hasEnded
-    // tells that the server has closed the connection.
-    std::optional<QByteArray> body(const QByteArray& received, bool hasEnded) const;
+    // Returns the body if all of it has arrived. `received` has the bytes after the head, and `stream` tells how the
+    // connection is after them.
+    AnswerBody body(const QByteArray& received, Stream stream) const;
 
 private:
     int code = -1;

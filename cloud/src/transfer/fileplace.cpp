@@ -80,7 +80,7 @@ private:
     }
 
     // Replaces the old file, unless another program has changed it since `old` was read. replaceFile() usually renames
-    // the old file before the stamps are compared. This doesn't count as a change: `==` ignores changedNs.
+    // the old file before the stamps are compared. Renaming changes changedNs, which `==` ignores.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&

@@ -17,7 +17,7 @@
 namespace {
 // After this many bytes, other exchanges on this thread get their turn.
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;
-constexpr int longestAnswer = 64 * 1024;  // the rest of a longer answer isn't read
+constexpr int longestAnswer = 64 * 1024;  // a longer answer isn't from the service: perhaps a proxy's error page
 
 // Adds a mark to the address, by which the CDN tells uploads apart.
 QString withUploadSid(const QString& cdnUrl) {
@@ -154,6 +154,7 @@ qint64 FileUploader::uploadNextChunk() {
 
 void FileUploader::onHeader() {
     answerText.clear();
+    sinceAnswer.start();
     const int status = answer().status();
     if (status != 200 && status != 206) closeSocket(End::Status, status);
 }
@@ -162,16 +163,30 @@ void FileUploader::onHeader() {
 // connection can usually be used for the next part.
 void FileUploader::receive() {
     char bytes[4096];
-    std::optional<QByteArray> body = answer().body(answerText, false);
-    while (!body && answerText.size() < longestAnswer) {
+    AnswerBody body = answer().body(answerText, AnswerHead::Open);
+    while (body.state == AnswerBody::Arriving && answerText.size() < longestAnswer) {
         const qint64 count = connection().read(bytes, sizeof bytes);
-        if (count == 0) return;
-        if (count > 0) answerText.append(bytes, int(count));
-        body = answer().body(answerText, count == Connection::Ended);
-        if (!body && count == Connection::Ended) return onDisconnected();
+        if (count > 0) {
+            answerText.append(bytes, int(count));
+            sinceAnswer.start();
+        }
+        const bool isSilent = sinceAnswer.hasExpired(AnswerHead::SilenceMs);
+        const auto open = isSilent ? AnswerHead::Silent : AnswerHead::Open;
+        body = answer().body(answerText, count == Connection::Ended ? AnswerHead::Ended : open);
+        if (body.state == AnswerBody::Arriving && count == 0) return;
+        if (body.state == AnswerBody::Arriving && count == Connection::Ended) return onDisconnected();
     }
-    if (body && answerText.size() == answer().bodySize()) keepConnection();
-    judge(body.value_or(answerText));
+    if (body.state != AnswerBody::Whole) {
+        CLOUD_LOG(level::critical) << describe() << ", the body of the answer is too long or can't be read";
+        return closeSocket();
+    }
+    if (answerText.size() == answer().bodySize()) keepConnection();
+    judge(body.text);
+}
+
+void FileUploader::onTick() {
+    reportProgress();
+    if (hasAnswer()) onReadyRead();  // silence may have ended the answer
 }
 
 void FileUploader::judge(const QByteArray& answerBody) {

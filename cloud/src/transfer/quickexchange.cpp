@@ -26,15 +26,16 @@ public:
 
     qint64 received() const { return bodyBegin < 0 ? 0 : count - bodyBegin; }
     bool keepsConnection() const { return head.keepsConnection() && head.bodySize() == received(); }
-    std::optional<QByteArray> takeBody() {
+    AnswerBody takeBody(AnswerHead::Stream stream) {
         if (bodyBegin < 0) return {};
         const char* const begin = bytes.constData() + bodyBegin;
-        const auto whole = head.body(QByteArray::fromRawData(begin, int(received())), false);
-        if (!whole) return {};
+        AnswerBody body = head.body(QByteArray::fromRawData(begin, int(received())), stream);
+        if (body.state != AnswerBody::Whole) return body;
         // body() may have made a new array, to join an answer's chunks. Otherwise the body still lies in `bytes`.
-        if (whole->constData() != begin) return QByteArray(whole->constData(), whole->size());
-        bytes.truncate(bodyBegin + whole->size());
-        return std::move(bytes.remove(0, bodyBegin));
+        if (body.text.constData() != begin) return body;
+        bytes.truncate(bodyBegin + body.text.size());
+        body.text = std::move(bytes.remove(0, bodyBegin));
+        return body;
     }
 
     // Returns false if the answer isn't the expected one, or if the connection has ended.
@@ -85,9 +86,10 @@ public:
         do {
             flushed = connection->flush();
             if (flushed == Connection::Ended || !answer.read()) return false;
-            body = answer.takeBody();
-            if (body) return false;
             if (!answer.isWaiting) sinceBytes.start();
+            const bool isSilent = sinceBytes.hasExpired(AnswerHead::SilenceMs);
+            body = answer.takeBody(isSilent ? AnswerHead::Silent : AnswerHead::Open);
+            if (body.state != AnswerBody::Arriving) return false;
         } while (!answer.isWaiting);
         if (sinceBytes.hasExpired(askEveryMs)) {
             const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
@@ -99,14 +101,13 @@ public:
     // Ends the exchange. Returns the body of the answer, or nothing if the exchange has failed.
     std::optional<QByteArray> end() {
         // An answer doesn't count if the server sent it before it had the whole request.
-        if (flushed != 1) body.reset();
-        if (!body) {
+        if (flushed != 1 || body.state != AnswerBody::Whole) {
             CLOUD_LOG(level::info) << " not exchanged at once, url = " << exchange.target.path();
-        } else {
-            if (answer.keepsConnection()) idleconnections::give(std::move(connection));
-            StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
+            return {};
         }
-        return std::move(body);
+        if (answer.keepsConnection()) idleconnections::give(std::move(connection));
+        StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
+        return std::move(body.text);
     }
 
 private:
@@ -115,7 +116,7 @@ private:
     WholeAnswer answer;
     qint64 unsent, flushed = 0;
     QElapsedTimer sinceRequest, sinceBytes;
-    std::optional<QByteArray> body;
+    AnswerBody body;
 };
 
 }  // namespace

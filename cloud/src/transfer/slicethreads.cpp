@@ -8,7 +8,8 @@ namespace {
 std::atomic<bool> ending{false};
 }
 
-// Never destroyed, because slices may still run when the process ends. They have a moment to finish then.
+// Never destroyed, because slices may still run when the process ends. Then they get a moment to stop, so that their
+// progress can be stored.
 ThreadPool& sliceThreads() {
     constexpr unsigned most = 256;  // never reached, because the slice scheduler allows fewer
     constexpr int idleMs = 10000;

@@ -83,11 +83,14 @@ SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     }
     SSL_set_bio(ssl.get(), input, out);
     SSL_set_connect_state(ssl.get());
+    // Without a host name or an address to compare, TLS would accept the certificate of any server.
     const QByteArray name = QUrl::toAce(host);
-    if (!QHostAddress(host).isNull()) {
-        X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(ssl.get()), host.toLatin1().constData());
+    QHostAddress address(host);
+    if (!address.isNull()) {
+        address.setScopeId({});  // the network interface, as in fe80::1%eth0, is never in a certificate
+        const QByteArray text = address.toString().toLatin1();
+        if (!X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(ssl.get()), text.constData())) return nullptr;
     } else {
-        // Without a host name to compare, TLS would accept the certificate of any server.
         if (name.isEmpty() || !SSL_set1_host(ssl.get(), name.constData())) return nullptr;
         SSL_set_tlsext_host_name(ssl.get(), name.constData());
     }

@@ -74,7 +74,8 @@ struct ICloudBase::UploadScan {
     QSet<int> listed = {};  // parent folders that were listed for this request
 
     bool isWanted() const { return request.isWanted(); }
-    // Stores an open scan for each path (see OpenRequest).
+    // Stores that these paths are still to be scanned. If the request is interrupted, the next login can continue it
+    // (see OpenRequest).
     OpenRequest::Scans begin(int parentId, const QVector<QString>& paths) {
         OpenRequest::Scans scans;
         for (const QString& path : paths) scans << OpenScan{parentId, path, {}, path};
@@ -239,7 +240,7 @@ int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan
 }
 
 // Finds or creates the folder in the folder `parentId`. If the tree has one of this name, `parentId` is listed first,
-// unless this request has done that: another client may have renamed, moved or deleted the folder.
+// unless this request has already listed it: another client may have renamed, moved or deleted the folder.
 int ICloudBase::findOrCreateAtService(const QString& path, int parentId, UploadScan& scan, int& folder) {
     const QFileInfo local(path);
     if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {

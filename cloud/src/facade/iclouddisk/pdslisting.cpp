@@ -27,8 +27,8 @@ struct Contents {
     int endOf(int page) const { return page + 1 < pages.size() ? pages[page + 1].first : total; }
 };
 
-QMutex lastLock;  // guards last
-Contents last;    // of the folder that was listed last
+QMutex lastLock;
+Contents last;  // of the folder that was listed last
 
 class Listing {
 public:

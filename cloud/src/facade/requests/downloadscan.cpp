@@ -362,7 +362,7 @@ private:
     const Era m_era;
     QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // folders to be listed; listed folders
     Files m_added;                                          // new tasks without a row
-    std::future<bool> m_stored;                             // whether the tasks before m_added have got their rows
+    std::future<bool> m_stored;                             // result of the latest store(): whether it wrote all rows
     QSet<QString> m_listed;                                 // sids of everything found, and of m_root
     // Change times of the first and the last file of the latest page, for lookAgain().
     QDateTime m_begun, m_reached;
@@ -370,7 +370,7 @@ private:
     QSet<QString> m_names;            // local names that are taken in the current folder
     QSet<QString> m_olderNames;       // local names from an earlier scan whose files this one hasn't found yet
     Files m_putOff;                   // files that want a name in m_olderNames; see takePutOff()
-    qint64 m_refusal = task::Ok;      // why a task was refused, for the first one that was
+    qint64 m_refusal = task::Ok;      // why the first refused task was refused; Ok: none was
 };
 
 }  // namespace

@@ -483,6 +483,28 @@ TEST_P(LostAnswers, OfAStoppedFileBringNoDeletedFolderBack) {
     EXPECT_FALSE(space.has("up/sub"));
 }
 
+// The service refuses many small files, and the user stops them. When they are requested again, there is nothing to take
+// over from the stopped tasks. So one request creates many of them, as usual.
+TEST_P(LostAnswers, OfManyRefusedFilesDontSlowDownTheirNextUpload) {
+    if (GetParam() != Target::Personal) GTEST_SKIP() << "the safe box does the same, the others know no such request";
+    constexpr int Files = 200;
+    QVector<QString> paths, results;
+    for (int i = 0; i < Files; i++) paths << put(QString::number(i), "text " + QByteArray::number(i));
+    const auto uploadAll = [&] {
+        return disk().h5UploadEx(Root, user(), paths, results, PersonalSpace, 0, {}, id, 0, "all", {}, {}, 1, {}, {}, 0,
+                                 "/");
+    };
+    service.fail(403, {"reate", {}, 1, Requests::Always});
+    ASSERT_EQ(uploadAll(), 0);
+    ASSERT_TRUE(eventually([&] { return isHeld() && isQuiet(); }));
+    stopAll();
+    service.clearFaults();
+    service.forgetRequests();
+    ASSERT_EQ(uploadAll(), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.tree().size() == Files; }));
+    EXPECT_LT(service.requests("/file/create"), Files / 2);
+}
+
 // The service has stored the file in spite of the stop. Later somebody renames or deletes it there. If the user
 // requests the file again, it must be uploaded again.
 TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {

@@ -85,8 +85,10 @@ FilePtr stoppedFormer(const TaskStore& store, const FilePtr& file) {
 UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file)
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()) {}
 
-bool UploadRun::followsStopped(const TaskStore& store, const QSharedPointer<CloudFile>& file) {
-    return bool(stoppedFormer(store, file));
+bool UploadRun::followsStopped(TaskStore& store, const QSharedPointer<CloudFile>& file) {
+    const FilePtr former = stoppedFormer(store, file);
+    // Ask for the run first: when it has ended, taskId no longer changes. Without a taskId there is nothing to take over.
+    return former && (store.book().hasRun(former->getlsid()) || !former->gettaskId().isEmpty());
 }
 
 // If the user stops a file at its last bytes and requests it again, the service would get it twice. So the new task

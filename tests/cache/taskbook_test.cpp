@@ -419,6 +419,21 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAgain) {
     EXPECT_TRUE(TaskRun::take("sub"));
 }
 
+// A stopped file notices late that its folder was deleted at the service, and the top folder has ended by then.
+TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsntMadeAgainForNothing) {
+    addScannedFolder();
+    const auto sub = add<CloudFolder>("sub", "root");
+    book().folderExists("root", "r");
+    book().folderExists("sub", "s");
+    for (const char* task : {"sub", "file"}) TaskRun::take(task)->end(0);
+    ASSERT_EQ(root->status, STATUS_UP_FINISH);
+    queued.take();
+    book().folderIsGone("sub", "s");
+    book().goOn({"sub"});
+    EXPECT_EQ(sub->status, STATUS_UP_FINISH);
+    EXPECT_EQ(queued.take(), QStringList());
+}
+
 // If a local folder changes during its scan, the scan reads it again. By then the folder may be gone.
 TEST_F(TaskBookTest, WhatWasFoundInAFolderThatCantBeReadAnyMoreFailsWithIt) {
     addScannedFolder();
@@ -860,6 +875,21 @@ TEST_F(TaskBookTest, ADownloadThatBroughtNothingSaysWhy) {
         book().check();
         book().clear();
     }
+}
+
+// A running file shows its folder as running, too. From the moment when the folder exists, only the file is still open.
+TEST_F(TaskBookTest, AFolderThatExistsIsNoOpenDownload) {
+    add<CloudFolder>("root", {}, OperDownload);
+    add("file", "root", OperDownload);
+    book().queueWhenReady({"root"});
+    const TaskRunPtr making = TaskRun::take("root"), loading = TaskRun::take("file");
+    ASSERT_TRUE(making && loading && loading->begin());
+    book().endScan(book().beginScan("root"), 0);
+    EXPECT_EQ(book().openDownloads(), 2);
+    making->end(0);
+    EXPECT_EQ(book().openDownloads(), 1);
+    loading->end(0);
+    EXPECT_EQ(book().openDownloads(), 0);
 }
 
 TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {

@@ -470,6 +470,98 @@ TEST_P(LostAnswers, AFileThatIsStoredOnlyAfterAKillComesOnce) {
     isMissed = true;
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(count(path("file")), 1);
+
+// The user stops a file at its last bytes, edits it and requests it again. Then they log out before the second upload has
+// found out what the service has. The next login must bring the edited file.
+TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndEditedArrivesAsItIsAfterALogout) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there nothing is replaced";
+    put("film", "first cut");
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete"}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    stopAll();
+    put("film", "final cut");
+    for (const char* look : {"ownloadUrl", "ContentList"}) service.fail(503, {look, {}, 1, Requests::Always});
+    ASSERT_EQ(upload("film"), 0);
+    mayGoOn = true;
+    ASSERT_TRUE(eventually([&] { return isHeld(); }));
+    ASSERT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    service.clearFaults();
+    ASSERT_EQ(upload("film"), 0);  // also opens the safe box again
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path("film")) == 1; }));
+}
+
+// The user stops a file at its last bytes and requests it again. Before the stopped upload has ended, hundreds of other
+// files are uploaded. The library must not forget the stopped one meanwhile.
+TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesComesOnceThoughManyOthersAreUploaded) {
+    if (GetParam() != Target::Mounted) GTEST_SKIP() << "all roads share this memory";
+    constexpr int Others = 500;
+    for (int i = 0; i < Others; i++) put(QString("others/%1").arg(i), "text " + QByteArray::number(i));
+    put("film", QByteArray(6'000'000, 'x'));
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete"}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    stopAll();
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_EQ(upload("others"), 0);
+    EXPECT_TRUE(eventually([&] { return space.tree().size() > Others; }));
+    mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("film")), 1);
+}
+
+// The user stops a file while the service is still working on its first request, and the rest of the folder arrives. Then
+// somebody deletes the file's folder in the cloud. The late answer must not bring this folder back.
+TEST_P(LostAnswers, OfAStoppedFileBringNoDeletedFolderBack) {
+    if (GetParam() >= Target::OldFamily && GetParam() != Target::Mounted) GTEST_SKIP() << "other requests";
+    put("up/sub/stopped", QByteArray(700000, 'x'));
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"/file/create", {}, 1, Requests::Always}, [&] {
+        if (space.has("up/sub") && !hasCome.exchange(true)) eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    put("up/other", "text");
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return space.has("up/other"); }));
+    tasks().book().stop(lsidsOf(tasks().book().uploadsOf(path("up/sub/stopped"))));
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    space.remove("up/sub");
+    mayGoOn = true;
+    ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_FALSE(space.has("up/sub"));
+}
+
+// The service refuses many small files, and the user stops them. When they are requested again, there is nothing to take
+// over from the stopped tasks. So one request creates many of them, as usual.
+TEST_P(LostAnswers, OfManyRefusedFilesDontSlowDownTheirNextUpload) {
+    if (GetParam() != Target::Personal) GTEST_SKIP() << "the safe box does the same, the others know no such request";
+    constexpr int Files = 200;
+    QVector<QString> paths, results;
+    for (int i = 0; i < Files; i++) paths << put(QString::number(i), "text " + QByteArray::number(i));
+    const auto uploadAll = [&] {
+        return disk().h5UploadEx(Root, user(), paths, results, PersonalSpace, 0, {}, id, 0, "all", {}, {}, 1, {}, {}, 0,
+                                 "/");
+    };
+    service.fail(403, {"reate", {}, 1, Requests::Always});
+    ASSERT_EQ(uploadAll(), 0);
+    ASSERT_TRUE(eventually([&] { return isHeld() && isQuiet(); }));
+    stopAll();
+    service.clearFaults();
+    service.forgetRequests();
+    ASSERT_EQ(uploadAll(), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.tree().size() == Files; }));
+    EXPECT_LT(service.requests("/file/create"), Files / 2);
 }
 
 // The service has stored the file in spite of the stop. Later somebody renames or deletes it there. If the user
@@ -765,6 +857,37 @@ TEST_P(Renewals, OfManyFilesDontEachListAll) {
         EXPECT_LT(service.requests("ContentList"), Looks * 3 / 2);
     }
     EXPECT_EQ(space.tree().size(), 1u + Files + 50);
+}
+
+// The user stops a film at its last bytes and requests its folder again, so another task takes the upload over. After the
+// next login, this task must still know that it may replace the film.
+TEST_P(Renewals, ReplaceWhatAStoppedTaskHadBegun) {
+    put("up/what?", "text");
+    for (const int size : {6'000'000, 6}) {  // the small film is requested together with the other small files
+        SCOPED_TRACE(size);
+        const QString film = QString("up/film of %1").arg(size);
+        put(film, QByteArray(size, 'x'));
+        std::atomic<bool> hasCome{false}, mayGoOn{false};
+        service.before({"omplete"}, [&] {
+            hasCome = true;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+        const auto films = [&] { return lsidsOf(tasks().book().uploadsOf(path(film))); };
+        const auto stopped = films();
+        tasks().book().stop(stopped);
+        for (int i = 0; i < 20; i++) put(QString("up/%1 beside %2").arg(i).arg(size), "text " + QByteArray::number(i));
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return films() != stopped && tasks().book().hasRun(films().value(0)); }));
+        mayGoOn = true;
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(film)); }));
+        disk().accountLoginOut(), disk().loadListData();
+        put(film, "second cut of " + QByteArray::number(size));
+        ASSERT_EQ(upload("up"), 0);
+        EXPECT_TRUE(eventually([&] { return count(path(film)) == 1 && space.read(film).startsWith("second"); }));
+        EXPECT_FALSE(space.has(film + "(1)"));
+    }
 }
 
 // The pictures of the second memory card have the same paths as those of the first card, but must not replace them.

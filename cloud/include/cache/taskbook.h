@@ -214,7 +214,8 @@ public:
     // no id in either place, it has vanished again at the service, and nothing happens.
     void folderExists(const QString& lsid, const QString& sid = {});
     // Call this when the folder has vanished at the service, and then have it made again. Files that had arrived in it
-    // are uploaded again, unless the top folder has ended. Nothing happens if the folder's id is no longer sid.
+    // are uploaded again, unless the top folder has ended. Nothing happens if the folder's id is no longer sid, or if
+    // the top folder has ended and nothing in it is unfinished.
     // isMoved: the folder still exists at another place. Then unfinished uploads begin again, so that they don't end up
     // there.
     void folderIsGone(const QString& lsid, const QString& sid, bool isMoved = false);

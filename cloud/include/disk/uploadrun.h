@@ -21,6 +21,8 @@ public:
     // Like go(), but stops before the first byte is sent. Another UploadRun for this file goes on from there.
     qint64 prepare();
     bool isAtService() const { return m_isAtService; }  // true: nothing is left to send or to report
+    // Returns whether go() may have to take over what a stopped task has begun for the same local file.
+    static bool followsStopped(TaskStore& store, const QSharedPointer<CloudFile>& file);
 
 protected:
     UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);

@@ -405,6 +405,7 @@ void TaskBook::Step::finish(Entry& e, TaskStage stage) {
         set(e, State::Finished, 0, stage);
     } else if (e.isRoot() && (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN)) {
         e.record->status2 = STAGE_DONE;  // the folder itself is done; its files may still be on their way
+        core.count(e);
         due(e, {CloudDiskDb::status2}, false);
     }
     changed(e);

@@ -385,6 +385,10 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     Step step(*this);
     Entry* e = step.core.find(lsid);
     if (!e || !e->isMade || e->record->getsid() != sid) return;
+    // Nothing needs the folder any more: a stopped upload has noticed late that it is gone. The record keeps the old id.
+    // So if a host adds a file to the folder on the mounted drive later, that file's upload notices it again.
+    const Entry& top = step.core.topOf(*e);
+    if (top.isOver() && !top.own->tally.unfinished()) return;
     if (TaskRun* run = step.core.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
     // Change the stage first: if another thread sees STAGE_DONE without an id, recoverServerId() restores the old id.

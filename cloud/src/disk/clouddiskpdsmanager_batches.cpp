@@ -12,6 +12,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/formerversion.h"
 #include "disk/taskfacts.h"
+#include "disk/uploadrun.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
 #include "platform/fileattributes.h"
@@ -119,9 +120,9 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Creates many uploads with one request. Leaves out files that may have an older version at the service, because only
-// PdsUpload finds out whether that may be replaced. The caller uploads what was left out or refused one by one. So a
-// refused file gets no error here: its next request returns the reason.
+// Creates many uploads with one request. Leaves out files that may have an older version at the service, maybe from a
+// stopped task, because only PdsUpload finds out whether that may be replaced. The caller uploads what was left out or
+// refused one by one. So a refused file gets no error here: its next request returns the reason.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -133,6 +134,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();
         if (!file || !file->getsid().isEmpty() || hasChangedSinceRequest(*file, stamp)) continue;
+        if (UploadRun::followsStopped(store(), file)) continue;
         if (locked.contains(file->getlocalPath())) continue;
         if (isOfOtherFolder(*CloudDiskCache::instance(), *file, stamp)) continue;
         const bool isAsRequested = same::mayBeUnwritten(*file, stamp);

@@ -34,16 +34,17 @@ public:
         const std::lock_guard<std::mutex> lock(m_mutex);
         return m_all.value(keyOf(store, *file)).file;
     }
-    FilePtr exchange(const TaskStore& store, const FilePtr& file) {  // returns the previous one
+    FilePtr exchange(const TaskRunPtr& run, const FilePtr& file) {  // returns the previous one
         const std::lock_guard<std::mutex> lock(m_mutex);
         if (m_all.size() >= m_limit) clean();
-        return std::exchange(m_all[keyOf(store, *file)], {file}).file;
+        return std::exchange(m_all[keyOf(run->store(), *file)], {file, run}).file;
     }
 
 private:
     struct Latest {
         FilePtr file;
-        bool isOld = false;  // its task was over at the last clean(); the next one removes this entry
+        std::weak_ptr<TaskRun> run;  // a stopped task may still have its run
+        bool isOld = false;  // its task was over and had no run at the last clean(); the next one removes this entry
     };
     static QString keyOf(const TaskStore& store, const CloudFile& file) {
         return QStringList{QString::number(quintptr(&store)),
@@ -56,7 +57,8 @@ private:
     }
     void clean() {
         for (auto latest = m_all.begin(); latest != m_all.end();) {
-            const bool isGone = std::exchange(latest->isOld, task::isOver(latest->file->status));
+            const bool isOver = latest->run.expired() && task::isOver(latest->file->status);
+            const bool isGone = std::exchange(latest->isOld, isOver);
             latest = isGone ? m_all.erase(latest) : std::next(latest);
         }
         m_limit = 2 * m_all.size() + 100;
@@ -68,22 +70,34 @@ private:
 };
 LatestUploads& latestUploads() { return lasting<latestUploads>(); }
 
+// Returns the stopped upload that this task can take over, or null.
+FilePtr stoppedFormer(const TaskStore& store, const FilePtr& file) {
+    const FilePtr former = latestUploads().of(store, file);
+    const bool isOther = former && former->getlsid() != file->getlsid() && file->gettaskId().isEmpty();
+    const bool isStoppedOne =
+        isOther && task::state(former->status) == task::State::Stopped && !same::isOtherFolder(*former, *file) &&
+        !task::hasArrived(former->status2);  // false if it had finished and was only cleared from the list
+    return isStoppedOne ? former : FilePtr();
+}
+
 }  // namespace
 
 UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file)
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()) {}
 
+bool UploadRun::followsStopped(TaskStore& store, const QSharedPointer<CloudFile>& file) {
+    const FilePtr former = stoppedFormer(store, file);
+    // Ask for the run first: when it has ended, taskId no longer changes. Without a taskId there is nothing to take over.
+    return former && (store.book().hasRun(former->getlsid()) || !former->gettaskId().isEmpty());
+}
+
 // If the user stops a file at its last bytes and requests it again, the service would get it twice. So the new task
 // takes over the upload that the stopped task has begun, and the stopped task forgets it.
 void UploadRun::takeOverStopped() {
-    const FilePtr former = latestUploads().of(store(), m_file);
-    const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
-    const bool isStoppedOne =
-        isOther && task::state(former->status) == task::State::Stopped && !same::isOtherFolder(*former, *m_file) &&
-        !task::hasArrived(former->status2);  // false if it had finished and was only cleared from the list
+    const FilePtr former = stoppedFormer(store(), m_file);
     // take() returns a stopped task's run only if this thread has it. Waiting below for its end would take for ever.
-    if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
-        latestUploads().exchange(store(), m_file);
+    if (!former || TaskRun::take(store(), former->getlsid())) {
+        latestUploads().exchange(m_run, m_file);
         return;
     }
     // Take over the file's id at the service only if the old task still has its run: then it was stopped just now.
@@ -91,16 +105,20 @@ void UploadRun::takeOverStopped() {
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
     if (isStopped()) return;  // a later run can still take the upload over
-    const bool isTaken = latestUploads().exchange(store(), m_file) != former;  // another task has taken the upload over
-    if (isTaken || former->gettaskId().isEmpty()) return;
-    m_file->askedAt = former->askedAt.loadAcquire();
+    // Null: the entry was cleaned up meanwhile. Otherwise, if it isn't `former`, another task has taken the upload over.
+    const FilePtr latest = latestUploads().exchange(m_run, m_file);
+    if ((latest && latest != former) || former->gettaskId().isEmpty()) return;
     m_file->setlocalStamp(former->getlocalStamp());
     m_file->setcontentHash(former->getcontentHash());
+    // With askedAt, this task may replace the file at the service. So the same write stores localStamp, which tells
+    // after a restart whether the path still leads to the same local file.
+    store().rows().withNextWrite({m_file, {CloudDiskDb::localStamp}});
     keepFacts(store(), m_file,
               {{CloudDiskDb::taskId, former->gettaskId()},
                {CloudDiskDb::sid, isAtWork ? former->getsid() : QString()},
                {CloudDiskDb::HASH, former->getHASH()},
-               {CloudDiskDb::MD5, former->getMD5()}});
+               {CloudDiskDb::MD5, former->getMD5()},
+               {CloudDiskDb::askedAt, former->askedAt.loadAcquire()}});
     former->settaskId({});
     former->setsid({});
 }

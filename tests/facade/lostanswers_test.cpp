@@ -15,6 +15,7 @@
 #include "net/businesstype.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
+#include "tests/platform/memorycard.h"
 #include "tests/platform/peer.h"
 #include "transfer/socketexchange.h"
 
@@ -927,6 +928,24 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     EXPECT_EQ(space.read("up/new"), "up/new retouched");
     EXPECT_EQ(space.read("up/new(1)"), "of the next card");
     EXPECT_EQ(space.tree().size(), there.size() + 1);
+}
+
+// The process ends when the service has a picture, but its answer was lost. The user sees the picture in the cloud,
+// empties the memory card and takes new pictures, which get the old names.
+TEST_P(Renewals, ReplaceNoPictureOfACardThatWasEmptiedAfterAKill) {
+    const MemoryCard card("7F36-734E");
+    put("up/picture", "first");
+    service.loseAnswer({"omplete", {}, 1, Requests::Always});
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return space.has("up/picture"); }));
+    disk().accountLoginOut();
+    put("up/picture", "of the next day");
+    service.clearFaults();
+    disk().loadListData();
+    if (GetParam() == Target::SafeBox) upload("up");  // opens the safe box again
+    ASSERT_TRUE(eventually([&] { return count(path("up/picture")) == 1 && haveAllEnded(); }));
+    EXPECT_EQ(space.read("up/picture"), "first");
+    EXPECT_EQ(space.read("up/picture(1)"), "of the next day");
 }
 
 // If somebody has moved the uploaded folder "up" into an archive, the next upload makes a new folder "up". If "up" was

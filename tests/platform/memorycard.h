@@ -1,7 +1,7 @@
 #pragma once
 // A memory card that a test can exchange. While isCard is true, all folders count as those of a card, which numbers its
-// files anew each time it is mounted. Only paths with "other disk" in them don't. Only one source of a test program can include this file, because it replaces
-// functions of the system.
+// files anew each time it is mounted. Only paths with "other disk" in them don't. For that, this file replaces functions
+// of the system in the whole test program. They are weak, so that several sources can include it.
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -14,22 +14,22 @@
 #include <atomic>
 #include <cstring>
 
-static std::atomic<bool> isCard{false};
-static std::atomic<const char*> listOfIds{"/dev/disk/by-uuid"};
+inline std::atomic<bool> isCard{false};
+inline std::atomic<const char*> listOfIds{"/dev/disk/by-uuid"};
 
-extern "C" int statfs(const char* path, struct statfs* disk) noexcept {
+extern "C" [[gnu::weak]] int statfs(const char* path, struct statfs* disk) noexcept {
     const int result = int(syscall(SYS_statfs, path, disk));
     if (!isCard || strstr(path, "other disk")) return result;
     disk->f_type = MSDOS_SUPER_MAGIC;
     return 0;
 }
 
-extern "C" ssize_t readlinkat(int folder, const char* link, char* target, size_t size) noexcept {
+extern "C" [[gnu::weak]] ssize_t readlinkat(int folder, const char* link, char* target, size_t size) noexcept {
     const bool isDevice = isCard && strncmp(link, "/sys/dev/block/", 15) == 0;
     return isDevice ? ssize_t(strlen(strcpy(target, "usb/sdb1"))) : syscall(SYS_readlinkat, folder, link, target, size);
 }
 
-extern "C" DIR* opendir(const char* path) {
+extern "C" [[gnu::weak]] DIR* opendir(const char* path) {
     const char* const folder = strcmp(path, "/dev/disk/by-uuid") == 0 ? listOfIds.load() : path;
     const int open = ::open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     return open < 0 ? nullptr : fdopendir(open);

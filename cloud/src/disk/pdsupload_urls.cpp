@@ -359,6 +359,10 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
     if (hadCome && !isWhole)
         if (const qint64 moved = missMovedFolder()) return moved;
+    // contentHash is empty if the upload was begun before a restart. If its disk doesn't keep when a folder was created,
+    // the user may have emptied the memory card since, and a new picture may have the old path.
+    const bool mayBeOther = m_file->getcontentHash().isEmpty() && !same::isFolderKnown(*m_file);
+    if (mayBeOther && !isWhole && !there.isEmpty()) ours.clear();
     if (ours != known) {
         TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};
         if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the service has no file of this task

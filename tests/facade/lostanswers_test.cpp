@@ -471,6 +471,7 @@ TEST_P(LostAnswers, AFileThatIsStoredOnlyAfterAKillComesOnce) {
     isMissed = true;
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(count(path("file")), 1);
+}
 
 // The user stops a file at its last bytes, edits it and requests it again. Then they log out before the second upload has
 // found out what the service has. The next login must bring the edited file.

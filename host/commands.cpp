@@ -46,7 +46,7 @@ void showSpaces(const Options&, const QStringList&) {
 
 QString timeOf(const CloudFileBase& item) { return item.getupdateTime().toString("yyyy-MM-dd hh:mm"); }
 
-// Warns the user if `item` is a whole family: RemoteDrive has only its folders and files. Groups have nothing else.
+// Warns the user if `item` is a whole family: RemoteDrive leaves out its albums and its music. Groups have neither.
 void warnOfAlbums(const RemoteDrive& drive, const Item& item) {
     if (drive.businessType == FamilySpace && drive.isRoot(item))
         terminal::warn("This leaves out the family's photo albums and its music.");

@@ -85,10 +85,12 @@ bool tasks::isGone(const CloudFileBase& upload) {
 
 bool tasks::isDeleted(const CloudFileBase& upload, const CloudFileBase& top) {
     if (!isGone(upload) || !same::hasSameFolder(top)) return false;
-    // The top folder can be on another disk than the file: a card can be mounted in it. In rows of older versions, the
-    // top folder may have been noted later than the file, on another card.
+    // If the file was on a memory card, it isn't enough that the top folder is the same. The card may have been mounted
+    // in a folder of another disk. Or, in rows of older versions, the top folder may have got the id of a later card.
+    // So the file's card must be that of the top folder.
     const bool isOnCardOfTop = same::isFolderNoted(upload) && !same::isOtherFolder(upload, top);
-    return same::isFolderKnown(upload) || isOnCardOfTop || isIllegible(upload.getlocalPath());  // these have no notes
+    // If a file's name isn't valid text, its task names no card.
+    return same::isFolderKnown(upload) || isOnCardOfTop || isIllegible(upload.getlocalPath());
 }
 
 bool tasks::hasRefusedName(const CloudFileBase& task) {

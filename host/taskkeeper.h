@@ -57,9 +57,9 @@ QVector<Task> reasonsOf(const Task& task);  // the failed tasks in a folder; if 
 Failure whyFailed(const Task& reason, const Task& task);
 
 bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't exist any more
-// Returns whether the user has certainly deleted or renamed the local file. `top` is the task of the top folder, or the
-// upload itself if it lies in no folder task. If another memory card may have the folder's path now, the result is
-// false: the first card still has the file.
+// Returns whether the local file was deleted or renamed, and not only taken away with its memory card. `top` is the
+// task of the top folder, or the upload itself if it lies in no folder task. If another card may have the folder's path
+// now, the result is false: the first card still has the file.
 bool isDeleted(const CloudFileBase& upload, const CloudFileBase& top);
 bool hasRefusedName(const CloudFileBase& task);  // true for an upload that can only succeed under another name
 

@@ -28,6 +28,6 @@ void nameFailed(QJsonObject& lists);
 QStringList failed(const QJsonObject& lists);  // a line for each transfer that nameFailed() has added
 // Returns the lines of advice that nameFailed() has added. If it wasn't called, tells the user to type "tasks".
 QStringList advice(const QJsonObject& lists);
-QString adviceOnCards();  // on uploads whose files are gone, if tasks::isDeleted() is false for them
+QString adviceOnCards();                           // for uploads whose local files may be on another memory card
 int percent(const QJsonObject& lists, Kind kind);  // how much of all unfinished transfers of this kind has arrived
 }  // namespace tasklist

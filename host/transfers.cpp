@@ -37,7 +37,7 @@ Transfers::Transfers() {
 
 void Transfers::goOn(const std::function<void()>& atFirst) {
     // The mounted drive tries failed uploads again in each process. If the local file is gone, that fails each time. So
-    // put() and get() don't report such a file if an earlier command has.
+    // report() leaves out such uploads if they had failed before, unless this command asks for them.
     const auto isOfMissing = [](qint64 error) {
         return error == result::FileMissing || error == result::LocalFileMissing;
     };

@@ -877,7 +877,8 @@ TEST_F(TaskBookTest, ADownloadThatBroughtNothingSaysWhy) {
     }
 }
 
-// A running file shows its folder as running, too. From the moment when the folder exists, only the file is still open.
+// While a file is downloaded, its folder counts as running. But once the folder exists here, it no longer counts for
+// the limit of downloads.
 TEST_F(TaskBookTest, AFolderThatExistsIsNoOpenDownload) {
     add<CloudFolder>("root", {}, OperDownload);
     add("file", "root", OperDownload);

@@ -89,8 +89,8 @@ TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItIsUploaded) {
     EXPECT_TRUE(same::isFolderKnown(*cache().at(deep->getlsid())));
 }
 
-// Rows of older versions don't name the memory card either. The upload stores it when it goes on, but meanwhile another
-// card can have the same path, even with the same file.
+// Rows of older versions don't name the memory card. The next try of a file's upload stores the card's id in the tasks
+// of its folders. But by then, another card may have the same path, and even the same file.
 TEST_F(FoldersTest, OneOnAMemoryCardGetsTheIdOfItsOwnCardAndKeepsIt) {
     const MemoryCard reader("7F36-734E");
     const auto file = addUpload(dir.filePath("up/in/deep/a.txt"), deep).staticCast<CloudFile>();

@@ -44,7 +44,7 @@ protected:
     }
     void TearDown() override {
         if (GetParam() == Target::ClassicTree) endClassicTree();
-        CloudDb::destroy();  // a test may have opened it on any road, and the next one has another folder
+        CloudDb::destroy();  // any test may have opened it, and the next test has another data folder
         FacadeTest::TearDown();
     }
 

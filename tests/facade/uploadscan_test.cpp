@@ -135,7 +135,7 @@ TEST_F(UploadScan, TakesNothingFromAnotherMemoryCard) {
     EXPECT_EQ(named("below")->error, task::LocalFileMissing);
 }
 
-// As build tools do.
+// Build tools delete a folder and make it again.
 TEST_F(UploadScan, TakesTheNewFilesOfAFolderThatWasMadeAgainMeanwhile) {
     put("a/below/old", "1");
     choose("a");

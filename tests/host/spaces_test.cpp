@@ -431,7 +431,8 @@ struct HostCards : HostSpaces {
         killAfter(5_MiB, {"put", "card"});
     }
     void rename(const QString& from, const QString& to) { EXPECT_TRUE(QFile::rename(path(from), path(to))); }
-    // Changes what the tasks have stored to recognise their folders: an id of a card, or nothing if the system tells none.
+    // Replaces what same::noteFolder() has stored in the tasks of folders (top) and files (file). Empty texts stand for
+    // cards whose ids the system doesn't know. If `top` is "unchanged", folders keep what they have.
     void noteFolders(const QString& top, const QString& file) const {
         DbBase::setDataFolder(path("cloud-host"));
         DbBase store("clouddb", AccountNetConfig::instance()->values().databasePassword, "..");
@@ -470,8 +471,8 @@ TEST_P(HostCards, WhatTheNextOneLacksStaysInTheList) {
     expectThatTheFilmStillArrives();
 }
 
-// The next card counts as the first one. So "put" fails because of the film. But in the classic tree each file has a task
-// of its own, and "put" only waits for those that are here.
+// Without an id, the next card counts as the first one. So "put" misses the film and fails. But in the classic tree,
+// "put" only waits for the files that are here.
 TEST_P(HostCards, WhatIsMissingStaysInTheListIfNobodyKnowsWhichOneItIs) {
     noteFolders({}, {});
     rename("card", "first");

@@ -178,7 +178,7 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
-// On a disk that joins two others, stat() names another device than the system's list of locks. So it does on btrfs.
+// On overlayfs, which joins several folders, a file can have another device number than in the system's list of locks.
 TEST(FileAttributes, ALockIsSeenOnAJoinedDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto look = [] {

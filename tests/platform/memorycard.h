@@ -1,7 +1,7 @@
 #pragma once
-// A memory card that a test can exchange. While isCard is true, all folders count as those of a card, which numbers its
-// files anew each time it is mounted. Only paths with "other disk" in them don't. For that, this file replaces functions
-// of the system in the whole test program. They are weak, so that several sources can include it.
+// A memory card that a test can exchange. While isCard is true, all local paths count as paths on the card, except
+// those with "other disk" in them. For that, this file replaces functions of the system in the whole test program. They
+// are weak, so that several sources can include it.
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>

@@ -468,7 +468,8 @@ TEST(TransferFaults, OnlyTheRightCertificateIsTrusted) {
     EXPECT_EQ(0, downloadWhole(good, kit.path("b")).code);
     EXPECT_EQ(13, downloadWhole(kit.cloud.httpsExpired() + path, kit.path("b")).code);
     EXPECT_EQ(13, downloadWhole(kit.cloud.httpsForAnotherHost() + path, kit.path("b")).code);
-    // The certificate names 127.0.0.1 in another form. The network interface "lo" mustn't keep that from being noticed.
+    // This address leads to the same server, but the certificate only names the form 127.0.0.1. So the connection must
+    // be refused, even with the network interface "lo" in the address.
     const QString withInterface = QString(good).replace("127.0.0.1", "[::ffff:127.0.0.1%25lo]");
     EXPECT_EQ(13, downloadWhole(withInterface, kit.path("b")).code);
     FileUploader uploader(kit.cloud.httpsExpired() + path, kit.path("a"), 0, 999, nullptr);

@@ -97,15 +97,16 @@ CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const st
 // created. For a file, this is the folder in which it lies. Memory cards don't keep that time, so there the task stores
 // the card's id. If neither is known, as in rows of older versions, the folder counts as the same.
 CLOUD_API void noteFolder(CloudFileBase& task);  // stores that time or id; a file needs noteStamp() first
-// Returns whether the folder's creation time is stored. False on memory cards: a card that was emptied and filled again
-// has the same id, but other pictures can have the old paths.
+// Returns whether noteFolder() has stored the folder's creation time. False if it has stored a memory card's id: when
+// the user empties the card and fills it again, the id stays, but the old paths lead to new pictures.
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has the noted folder's path now
-// Like hasOtherFolder(), but only for folders on memory cards. On other disks, programs such as build tools delete folders
-// and make them again.
+// Like hasOtherFolder(), but only for folders on memory cards. On other disks, programs such as build tools delete
+// folders and make them again.
 CLOUD_API bool hasOtherCard(const CloudFileBase& task);
-// Returns whether the noted folder certainly still has its path. If this isn't known, hasOtherFolder() is false, too.
+// Returns whether the path still leads to the noted folder, or on memory cards to the same card. If the system can't
+// tell, hasSameFolder() and hasOtherFolder() are both false.
 CLOUD_API bool hasSameFolder(const CloudFileBase& task);
 CLOUD_API bool isFolderNoted(const CloudFileBase& task);  // whether noteFolder() has stored a time or a card's id
 // Like hasOtherFolder(), but only if the file there has another size or date. Otherwise it may be a copy of the task's

@@ -21,12 +21,14 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
 // waits until this task has made it again.
 void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task);
 
-// Stores in the file's task when its local folder was created, or the id of its memory card. Does the same for the tasks
-// of the folders above, but only if they lack it: if the user has copied the file to another card, the folders are still
-// those of the first card. isAsRequested: the file still has the size and date of the request.
+// Stores in the file's task when its local folder was created, or the id of its memory card. Tasks of the folders above
+// get their own time or id, but only if they have none yet. So if the user copies the file to another card, the folders
+// still count as those of the first card.
+// isAsRequested: the file still has the size and date of the request. Otherwise nothing is stored on a memory card,
+// because it may be another one.
 void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested);
-// Like same::isOfOtherFolder(). But if the file's row is of an older version, which stored no memory card, compares the
-// card that the tasks of the folders above have.
+// Like same::isOfOtherFolder(). But rows of older versions name no memory card. For a file with such a row, this
+// compares the card that a folder above it has stored.
 bool isOfOtherFolder(const TaskStore& store, const CloudFile& upload, const FileStamp& now);
 
 // ---- Requests whose answer may get lost

@@ -92,8 +92,9 @@ DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activ
 DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure,
                                              qint64 activeWriteMs, qint64 evaluationStart, int diskBusyPercent,
                                              int diskNumber, unsigned baseLimit);
-// Waits until the download may start. Only a file that the user wants to open needn't wait. A download to a hard disk
-// counts as running until the caller releases the returned object. Returns null if isUseless() becomes true first.
+// Waits until the target's hard disk has room for one more download. Downloads to other disks needn't wait, nor do
+// files that the user wants to open. A download to a hard disk counts as running until the caller releases the returned
+// object. Returns null if isUseless() becomes true first.
 std::shared_ptr<void> waitDownloadCapacity(const QSharedPointer<CloudFileBase>& task,
                                            const std::function<bool()>& isUseless);
 bool isDownloadTargetOnHdd(const QSharedPointer<CloudFileBase>& task);

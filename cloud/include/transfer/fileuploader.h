@@ -82,5 +82,5 @@ private:
     qint64 sent = 0;                   // body bytes given to the connection in this attempt
     qint64 reported = 0;
     QByteArray answerText;      // the answer's body, as far as it has arrived
-    QElapsedTimer sinceAnswer;  // since its latest bytes
+    QElapsedTimer sinceAnswer;  // since the answer's latest bytes
 };

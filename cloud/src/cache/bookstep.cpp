@@ -509,9 +509,9 @@ void TaskBook::Step::transferAgain(Entry& e) {
     e.isWanted = true;
     const bool isUpload = !e.folder && e.direction == Direction::Up;
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
-    // Memory cards don't keep when a folder was created. Without this time, nobody can tell whether the path leads to a
-    // new file now: on another card, or on the same one after it was emptied. A new file mustn't replace the uploaded
-    // one in the cloud: askedAt = 0 prevents that.
+    // If the folder's creation time is unknown, the path may lead to a new file now. Memory cards don't keep this time,
+    // and the user may have emptied the card and filled it again. A new file mustn't replace the uploaded one in the
+    // cloud: askedAt = 0 prevents that.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     // transferFromStart() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)

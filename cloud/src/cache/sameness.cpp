@@ -234,7 +234,8 @@ void noteFolder(CloudFileBase& task) {
     QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
     if (numbers.isEmpty()) return;
     while (numbers.size() < StampSize) numbers << "0";  // older versions have noted fewer
-    const QString made = creationOf(folderOf(task));    // empty if the memory card has just been taken out
+    // If the time or id is unknown now, keep the stored one: the memory card may be out for a moment.
+    const QString made = creationOf(folderOf(task));
     if (const QString known = made.isEmpty() ? notedCreation(task) : made; !known.isEmpty()) numbers << known;
     task.setlocalStamp(numbers.join(' '));
 }

@@ -385,8 +385,9 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     Step step(*this);
     Entry* e = step.core.find(lsid);
     if (!e || !e->isMade || e->record->getsid() != sid) return;
-    // Nothing needs the folder any more: a stopped upload has noticed late that it is gone. The record keeps the old id.
-    // So if a host adds a file to the folder on the mounted drive later, that file's upload notices it again.
+    // The top folder has ended and no upload needs this folder, so it isn't made again. For example, a stopped upload
+    // has noticed late that it is gone. The record keeps the old id. On the mounted drive, a host may add a file to the
+    // folder later. Then that file's upload calls this function again.
     const Entry& top = step.core.topOf(*e);
     if (top.isOver() && !top.own->tally.unfinished()) return;
     if (TaskRun* run = step.core.runs.value(lsid)) run->m_isGone = true;

@@ -40,11 +40,12 @@ bool isCounted(Db::Field field) {
 // The stores of all drives that were used so far.
 Guarded<QSet<TaskStore*>>& stores() { return lasting<stores>(); }
 
-// Returns whether the book has an unfinished upload of this path. isAbove: only folders count in which the upload may
-// not have found every file yet.
+// Returns whether the book has an unfinished upload of this path. isAbove: the path is a folder above the file in
+// question. Its upload only counts if it may not have found all files yet.
 bool hasUpload(const TaskBook& book, const QString& path, bool isAbove) {
     const auto isScanDue = [](const CloudFileBase& folder) {
-        // A folder below the top is scanned with the top folder, and only notes if that has failed.
+        // The scan of a top folder also lists the folders in it. Their own scanFinished only tells whether that has
+        // failed.
         return folder.scanFinished == SCAN_INCOMPLETE ||
                (folder.getplsid().isEmpty() && folder.scanFinished != SCAN_COMPLETE);
     };
@@ -70,7 +71,7 @@ TaskStore::TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape
 TaskStore::~TaskStore() { stores()->remove(this); }
 
 bool TaskStore::isOnItsWayUp(const QString& localPath, bool isInScans) {
-    // Looks at the folders first: when one has been scanned to the end, the file has its task.
+    // Look for the file's own task last: if a scan ends meanwhile, it has made this task.
     if (isInScans && isInOpenScan(localPath)) return true;
     const auto all = stores().hold();
     return std::any_of(all->begin(), all->end(), [&](const TaskStore* store) {

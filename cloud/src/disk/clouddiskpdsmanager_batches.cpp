@@ -120,9 +120,9 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
     return code;
 }
 
-// Creates many uploads with one request. Leaves out files that may have an older version at the service, maybe from a
-// stopped task, because only PdsUpload finds out whether that may be replaced. The caller uploads what was left out or
-// refused one by one. So a refused file gets no error here: its next request returns the reason.
+// Creates many uploads with one request. Leaves out files that have to be checked one by one. For example, they may
+// replace an older version at the service, or take over what a stopped task has begun. The caller uploads what was left
+// out or refused one by one. So a refused file gets no error here: its next request returns the reason.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);

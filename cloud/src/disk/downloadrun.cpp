@@ -188,9 +188,10 @@ qint64 DownloadRun::receive() {
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
-    // A file that still has to be uploaded isn't replaced: there may be no other copy. This is asked last, because the
-    // upload can be requested while mayReplace() reads the file. In a folder that an upload has yet to scan, an old copy
-    // of the downloaded file is replaced. Otherwise, while such an upload is paused, each new version would get a number.
+    // A file that still has to be uploaded isn't replaced: there may be no other copy. isOnItsWayUp() is called last,
+    // because the upload can be requested while mayReplace() reads the file.
+    // There is one exception. In a folder that an upload hasn't scanned yet, the unchanged copy of an earlier download
+    // is replaced. Otherwise, while that upload is paused, each new version would get another number.
     download.setReplaceable(
         [run = m_run, file = m_file, wanted = m_finalPath](const QString& path, const FileStamp& now) {
             TaskStore& store = run->store();

@@ -54,8 +54,8 @@ qint64 FolderRepair::recreate(const QString& folderLsid, const QString& goneSid,
             return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
         }
         const bool isIdle = cache().book().awaitRun(folderLsid, LongestWait);
-        // If no thread has the run now, it may have ended just after take(). So take() is tried once more. If that
-        // fails, too, the folder is paused, stopped or has failed, for example.
+        // Another thread may have ended its run just after take() failed. So if no thread has the run now, take() is
+        // tried once more. If that fails, too, the folder is paused, stopped or has failed, for example.
         if (isIdle && wasIdle) return task::ParentNotRepaired;
         wasIdle = isIdle;
     }

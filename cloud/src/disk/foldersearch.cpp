@@ -36,8 +36,8 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // because the request was old already or the upload is stopped.
 //
 // `asked` is the time of the first request for this content. If the process was killed, it may have sent the bytes much
-// later than that. So this also waits until three seconds after the first search of this process that found nothing.
-// That moment is the same for all files: thousands of files don't wait one after the other.
+// later than that. So this also waits until three seconds have passed since the new process first found nothing. All
+// files share this moment. Otherwise thousands of files would wait one after the other.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
     constexpr std::chrono::seconds latest{3};
     constexpr std::chrono::milliseconds betweenTests{100};

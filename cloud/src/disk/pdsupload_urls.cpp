@@ -256,9 +256,10 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         // the new one's.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
-        // If the record still has a digest, an older request may have created a file that appears late at the service.
-        // The next attempt can find it by this digest. So if the local file changes before it is hashed,
-        // keepAnnounced() doesn't overwrite the digest. It notices the change by this stamp, and the attempt ends.
+        // If the record still has a digest, a file from an older request may appear late at the service. The next
+        // attempt finds it by this digest, so the digest of another content mustn't replace it. If the local file
+        // changes before it is hashed, keepAnnounced() notices that by this stamp and keeps the old digest. Then the
+        // attempt ends.
         same::noteStamp(*m_file, m_stamp);
     }
     qint64 looked = task::Ok;
@@ -359,8 +360,9 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
     if (hadCome && !isWhole)
         if (const qint64 moved = missMovedFolder()) return moved;
-    // contentHash is empty if the upload was begun before a restart. If its disk doesn't keep when a folder was created,
-    // the user may have emptied the memory card since, and a new picture may have the old path.
+    // contentHash is empty if the upload was begun before a restart or login, for example. Since then the user may have
+    // emptied the memory card, and the path may lead to a new picture. So on memory cards, which don't keep when a
+    // folder was created, a changed file doesn't replace the uploaded one.
     const bool mayBeOther = m_file->getcontentHash().isEmpty() && !same::isFolderKnown(*m_file);
     if (mayBeOther && !isWhole && !there.isEmpty()) ours.clear();
     if (ours != known) {

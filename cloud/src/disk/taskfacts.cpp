@@ -35,7 +35,8 @@ void queueFolderAbove(TaskStore& store, const CloudFileBasePtr& task) {
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // without a psid, the upload waits for the folder
 }
 
-// Returns whether some of the unfinished files below the folder still have the size and date of their request.
+// Looks at up to ten unfinished files below the folder. Returns whether all of them still have the size and date of
+// their request.
 static bool hasItsFiles(TaskStore& store, const CloudFileBase& folder) {
     constexpr int Some = 10;
     int total = 0;
@@ -47,15 +48,14 @@ static bool hasItsFiles(TaskStore& store, const CloudFileBase& folder) {
 }
 
 void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested) {
-    // Rows of older versions name no memory card. If the file has changed since its request, another card may have this
-    // path now.
+    // If the file has changed since its request, another memory card may have this path now. So don't store its id.
     const bool isOnCard = !keepsFileNumbers(QFileInfo(upload.getlocalPath()).path());
     if (isOnCard && !isAsRequested) return;
     same::noteFolder(upload);
     const auto isNoted = [](const CloudFileBase& folder) { return !folder.getlocalStamp().isEmpty(); };
     CloudFileBasePtr folder = store.at(upload.getplsid());
     if (!folder || folder->operType != OperUpload || isNoted(*folder)) return;
-    // Two cards can have the same file, so look at others, too.
+    // Another card can have a file of the same name, size and date. So look at other files of the folder, too.
     if (isOnCard && !(same::hasSameFolder(upload) && hasItsFiles(store, *folder))) return;
     for (; folder && folder->operType == OperUpload && !isNoted(*folder); folder = store.at(folder->getplsid())) {
         same::noteFolder(*folder);

@@ -87,8 +87,8 @@ void reportLater(const UploadCompletePtr& entry, const char* source) {
 void reportTogether(const Entries& entries, UploadEnds& ends) {
     auto tasks = mapped<DiskManager::Files>(entries, [](const UploadCompletePtr& entry) { return entry->task; });
     record(entries, "batchUploadComplete<bf>");
-    // As in reportOne(), the rows are written first. The service may complete the files late, even after the process was
-    // killed and has begun again.
+    // First write the rows, as reportOne() does. If the process is killed now, the service may still complete the
+    // files. Without the rows, the next process could upload them a second time.
     CloudDiskCache::instance()->rows().nowNoted(tasks);
     const auto report = [&tasks] { return PdsDiskManager::current().batchUploadComplete(tasks); };
     qint64 code = task::codeOf(report);

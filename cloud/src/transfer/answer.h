@@ -26,8 +26,8 @@ public:
 
     qint64 bodySize() const;  // -1: unknown, for example because the body comes in chunks
     bool keepsConnection() const;
-    // Returns the body if all of it has arrived. `received` has the bytes after the head, and `stream` tells how the
-    // connection is after them.
+    // Returns the body if all of it has arrived. `received` has the bytes after the head. `stream` tells whether more
+    // of them can come.
     AnswerBody body(const QByteArray& received, Stream stream) const;
 
 private:

@@ -52,8 +52,8 @@ ThreadPool& news() {
 
 TaskBook& book() { return tree().entries().book(); }
 
-// Returns an open scan that knows on which memory card the local file or folder lies. card: that of the folder above, if
-// it has been scanned.
+// Returns an open scan for a local file or folder, with the id of its memory card. The caller can pass this id as
+// `card` if it knows it from the folder above.
 OpenScan scanOf(int target, const QString& path, const QString& root, const QString& card = {}) {
     CloudFolder local;
     local.setlocalPath(path);
@@ -72,7 +72,8 @@ bool isOnOtherCard(const QString& path, const QString& card) {
     return same::hasOtherFolder(local);
 }
 
-// Returns the card that listAsFailed() has stored in a folder's entry. The stamp of a file has spaces.
+// Returns the id of the memory card that listAsFailed() has stored in a folder's entry. Returns an empty text for a
+// file's entry, whose stamp has spaces.
 QString cardOf(const CloudFileBase& entry) {
     const QString stamp = entry.getlocalStamp();
     return stamp.contains(' ') ? QString() : stamp;

@@ -61,9 +61,9 @@ QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& f
 // Returns the local names of those files among `nodes` that are being downloaded to `target` already.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// Both set a file's local name. It gets a number if another item of the request or a local folder has the name. A local
-// file of this name doesn't count: after chooseFileName(), a download without a number may replace it, because the user
-// has chosen just this file. After chooseNameInFolder() alone, a download may only replace its own earlier copy.
+// Both set a file's local name. It gets a number if a local folder or another file in `owners` has the name. A local
+// file of this name is no reason for a number, because the download may replace it. After chooseFileName(), a download
+// without a number may replace even a file that isn't its own earlier copy: the user has chosen just this file.
 void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 

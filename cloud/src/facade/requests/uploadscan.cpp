@@ -124,7 +124,8 @@ private:
     // Checks the new tasks before their rows are written: on the mounted drive, a worker may begin with a task as soon
     // as it has its row.
     void take(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
-        // The user may have exchanged the memory card since the folder was listed. Then lookAgain() marks it as failed.
+        // The user may have exchanged the memory card since the folder was listed. Then lookAgain() lists the folder
+        // again, which marks it as failed.
         if (same::hasOtherCard(*folder)) {
             m_changed->insert(folder, Unknown);
             return;

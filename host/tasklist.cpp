@@ -179,9 +179,10 @@ void tasklist::nameFailed(QJsonObject& lists) {
                 failed << tasks::whyFailed(reason, task).message;
         }
     }
-    if (isAnyStopped) advice << "What was interrupted or stopped needs the same \"put\" or \"get\" again.";
+    if (isAnyStopped) advice << "To transfer what was interrupted or stopped, type the same \"put\" or \"get\" again.";
     if (needsName) advice << "Rename the files whose names are refused, then \"put\" them or their folder again.";
-    if (isGoneFromFolder) advice << "\"put\" a folder again to take off the list what isn't in it any more.";
+    if (isGoneFromFolder)
+        advice << "\"put\" a folder again, and files that aren't in it any more are taken off the list.";
     if (isElsewhere) advice << adviceOnCards();
     if (canStart) advice << quotedCommand("start") + " goes on with what is paused or has failed.";
     if (canClear) advice << quotedCommand("clear") + " takes off the list what has failed, was interrupted or stopped.";

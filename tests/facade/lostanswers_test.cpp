@@ -475,7 +475,7 @@ TEST_P(LostAnswers, AFileThatIsStoredOnlyAfterAKillComesOnce) {
 
 // The user stops a file at its last bytes, edits it and requests it again. Then they log out before the second upload has
 // found out what the service has. The next login must bring the edited file.
-TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndEditedArrivesAsItIsAfterALogout) {
+TEST_P(LostAnswers, AFileThatIsStoppedAndEditedArrivesInItsNewVersionAfterALogout) {
     if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there nothing is replaced";
     put("film", "first cut");
     std::atomic<bool> hasCome{false}, mayGoOn{false};
@@ -501,7 +501,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndEditedArrivesAsItIsAfterA
 // The user stops a file at its last bytes and requests it again. Before the stopped upload has ended, hundreds of other
 // files are uploaded. The library must not forget the stopped one meanwhile.
 TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesComesOnceThoughManyOthersAreUploaded) {
-    if (GetParam() != Target::Mounted) GTEST_SKIP() << "all roads share this memory";
+    if (GetParam() != Target::Mounted) GTEST_SKIP() << "all targets share the list of stopped uploads";
     constexpr int Others = 500;
     for (int i = 0; i < Others; i++) put(QString("others/%1").arg(i), "text " + QByteArray::number(i));
     put("film", QByteArray(6'000'000, 'x'));
@@ -523,8 +523,9 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesComesOnceThoughManyOthersAre
 
 // The user stops a file while the service is still working on its first request, and the rest of the folder arrives. Then
 // somebody deletes the file's folder in the cloud. The late answer must not bring this folder back.
-TEST_P(LostAnswers, OfAStoppedFileBringNoDeletedFolderBack) {
-    if (GetParam() >= Target::OldFamily && GetParam() != Target::Mounted) GTEST_SKIP() << "other requests";
+TEST_P(LostAnswers, AStoppedFileBringsNoDeletedFolderBack) {
+    if (GetParam() >= Target::OldFamily && GetParam() != Target::Mounted)
+        GTEST_SKIP() << "there other requests create the files";
     put("up/sub/stopped", QByteArray(700000, 'x'));
     std::atomic<bool> hasCome{false}, mayGoOn{false};
     service.before({"/file/create", {}, 1, Requests::Always}, [&] {
@@ -546,7 +547,7 @@ TEST_P(LostAnswers, OfAStoppedFileBringNoDeletedFolderBack) {
 
 // The service refuses many small files, and the user stops them. When they are requested again, there is nothing to take
 // over from the stopped tasks. So one request creates many of them, as usual.
-TEST_P(LostAnswers, OfManyRefusedFilesDontSlowDownTheirNextUpload) {
+TEST_P(LostAnswers, ManyRefusedFilesAreCreatedTogetherAfterAStop) {
     if (GetParam() != Target::Personal) GTEST_SKIP() << "the safe box does the same, the others know no such request";
     constexpr int Files = 200;
     QVector<QString> paths, results;

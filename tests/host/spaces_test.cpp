@@ -463,7 +463,7 @@ struct HostCards : HostSpaces {
     Drive drive = shared();
 };
 
-TEST_P(HostCards, WhatTheNextOneLacksStaysInTheList) {
+TEST_P(HostCards, WhatTheNextCardLacksStaysInTheList) {
     rename("card", "first");
     write("card/deep/3", "3");
     inSpace({"put", "card"});
@@ -473,7 +473,7 @@ TEST_P(HostCards, WhatTheNextOneLacksStaysInTheList) {
 
 // Without an id, the next card counts as the first one. So "put" misses the film and fails. But in the classic tree,
 // "put" only waits for the files that are here.
-TEST_P(HostCards, WhatIsMissingStaysInTheListIfNobodyKnowsWhichOneItIs) {
+TEST_P(HostCards, WhatIsMissingStaysInTheListIfTheCardsHaveNoIds) {
     noteFolders({}, {});
     rename("card", "first");
     for (const char* name : {"card/deep/3", "card/4"}) {
@@ -487,7 +487,7 @@ TEST_P(HostCards, WhatIsMissingStaysInTheListIfNobodyKnowsWhichOneItIs) {
     expectThatTheFilmStillArrives();
 }
 
-TEST_P(HostCards, WhatWasDeletedOnTheSameOneIsNoLongerMissed) {
+TEST_P(HostCards, WhatWasDeletedOnTheSameCardIsNoLongerMissed) {
     rename("card/bad: 1", "card/1");
     // In the classic tree the tasks don't know the folders above their own. So there, the film would stay in the list.
     const QString gone = space == "classic" ? "card/deep/film" : "card/deep";
@@ -496,7 +496,7 @@ TEST_P(HostCards, WhatWasDeletedOnTheSameOneIsNoLongerMissed) {
     inSpace({"tasks"});
 }
 
-TEST_P(HostCards, WhatIsMissingStaysInTheListIfACardWasInTheFolder) {
+TEST_P(HostCards, WhatWasOnACardInsideTheFolderStaysInTheList) {
     noteFolders("unchanged", " card:7F36-734E");
     QDir(path("card/deep")).removeRecursively();
     run(call({"put", "card"}), config);

@@ -292,12 +292,12 @@ int ICloudBase::findOrCreateAtService(const QString& path, int parentId, UploadS
 int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
-    const auto awaitCard = [&] {
+    const auto leaveForNextLogin = [&] {
         scan.request.hasFailed(task::DiskFull);  // as after a full disk, the next login looks for these files again
         scan.tellFailure(parentId, path, task::LocalFileMissing);
         return int(task::LocalFileMissing);
     };
-    if (isOnOtherCard(due.localPath, due.card)) return awaitCard();
+    if (isOnOtherCard(due.localPath, due.card)) return leaveForNextLogin();
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
     const auto isUnwanted = [&scan] { return !scan.isWanted(); };
     qint64 refusal = task::Ok;
@@ -320,7 +320,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
         const bool isElsewhere = isOnOtherCard(inside, due.card);  // for example, a link leads to another disk
         below << scanOf(folder, inside, due.root, isElsewhere ? QString() : due.card);
     }
-    if (isOnOtherCard(due.localPath, due.card)) return awaitCard();  // it was exchanged meanwhile
+    if (isOnOtherCard(due.localPath, due.card)) return leaveForNextLogin();  // it was exchanged meanwhile
     if (code != 0) {
         listAsFailed(due, path, code, scan);
         scan.tellFailure(parentId, path, code);

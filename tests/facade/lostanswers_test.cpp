@@ -950,6 +950,23 @@ TEST_P(Renewals, ReplaceNoPictureOfACardThatWasEmptiedAfterAKill) {
     EXPECT_EQ(space.read("up/picture(1)"), "of the next day");
 }
 
+// The file is still being copied to the memory card when its upload begins. The service knows the first part already, so
+// it has this part as a complete file at once. The whole file must replace it.
+TEST_P(Renewals, ReplaceThePartOfAFileThatIsStillBeingCopiedToACard) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there nothing is replaced";
+    const MemoryCard card("7F36-734E");
+    for (const bool isAnswered : {true, false}) {
+        const QString name = isAnswered ? "film" : "film without an answer";
+        SCOPED_TRACE(name.toStdString());
+        put(name, "known");
+        service.before({"reate"}, [&] { put(name, "known and the rest of the " + name.toUtf8()); });
+        if (!isAnswered) service.loseAnswer({"reate"});
+        ASSERT_EQ(upload(name), 0);
+        EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path(name)) == 1; }));
+        EXPECT_EQ(space.tree().size(), isAnswered ? 1u : 2u);
+    }
+}
+
 // If somebody has moved the uploaded folder "up" into an archive, the next upload makes a new folder "up". If "up" was
 // only renamed to "up(1)", the upload goes into it.
 TEST_P(Renewals, GoToThePlaceThatIsNamed) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "cache/sameness.h"
+#include "disk/formerversion.h"
 #include "net/serviceclock.h"
 #include "platform/filetruth.h"
 
@@ -95,6 +96,8 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
             file->setMD5(upload->md5);
             fields.append(CloudDiskDb::MD5);
         }
+        // Set it now and not only after the answer: if it is empty, the upload counts as begun before a restart.
+        file->setcontentHash(announcedDigest(*file, file->businessType));
         store.rows().note({{file, fields}});
         noted.append(file);
     }

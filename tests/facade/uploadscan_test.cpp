@@ -135,6 +135,20 @@ TEST_F(UploadScan, TakesNothingFromAnotherMemoryCard) {
     EXPECT_EQ(named("below")->error, task::LocalFileMissing);
 }
 
+// A loose memory card vanishes for a moment.
+TEST_F(UploadScan, FailsIfItsFolderVanishesAndFindsTheRestTheNextTime) {
+    put("a/below/file", "1");
+    choose("a");
+    exchange = [this](const CloudFileBasePtr&) { EXPECT_TRUE(QDir().rename(path("a"), path("b"))); };
+    EXPECT_EQ(scan(), task::LocalFileMissing);
+    EXPECT_EQ(found.get(), QSet<QString>{"below"});
+    exchange = {};
+    ASSERT_TRUE(QDir().rename(path("b"), path("a")));
+    tasks.book().start({"top"});
+    EXPECT_EQ(scan(), task::Ok);
+    EXPECT_EQ(found.get(), QSet<QString>{"file"});
+}
+
 // Build tools delete a folder and make it again.
 TEST_F(UploadScan, TakesTheNewFilesOfAFolderThatWasMadeAgainMeanwhile) {
     put("a/below/old", "1");

@@ -138,15 +138,20 @@ TEST_F(UploadScan, TakesNothingFromAnotherMemoryCard) {
 // A loose memory card vanishes for a moment.
 TEST_F(UploadScan, FailsIfItsFolderVanishesAndFindsTheRestTheNextTime) {
     put("a/below/file", "1");
-    choose("a");
-    exchange = [this](const CloudFileBasePtr&) { EXPECT_TRUE(QDir().rename(path("a"), path("b"))); };
-    EXPECT_EQ(scan(), task::LocalFileMissing);
-    EXPECT_EQ(found.get(), QSet<QString>{"below"});
-    exchange = {};
-    ASSERT_TRUE(QDir().rename(path("b"), path("a")));
-    tasks.book().start({"top"});
-    EXPECT_EQ(scan(), task::Ok);
-    EXPECT_EQ(found.get(), QSet<QString>{"file"});
+    ASSERT_TRUE(QFile::link(path("a"), path("link")));
+    for (const char* folder : {"a", "link"}) {
+        SCOPED_TRACE(folder);
+        if (root) tasks.removeAll({"top", named("below")->getlsid(), named("file")->getlsid()});
+        choose(folder);
+        exchange = [this](const CloudFileBasePtr&) { EXPECT_TRUE(QDir().rename(path("a"), path("b"))); };
+        EXPECT_EQ(scan(), task::LocalFileMissing);
+        EXPECT_EQ(found.get(), QSet<QString>{"below"});
+        exchange = {};
+        ASSERT_TRUE(QDir().rename(path("b"), path("a")));
+        tasks.book().start({"top"});
+        EXPECT_EQ(scan(), task::Ok);
+        EXPECT_EQ(found.get(), QSet<QString>{"file"});
+    }
 }
 
 // Build tools delete a folder and make it again.

@@ -40,8 +40,8 @@ public:
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
         // The user may have taken out the memory card before all files were found. As the scan has failed then, the next
-        // start looks for the others.
-        if (m_code == task::Ok && upload::hasGone(m_root->getlocalPath())) m_code = task::LocalFileMissing;
+        // start looks for the others. The path ends in "/." because the folder may be a link to the card.
+        if (m_code == task::Ok && upload::hasGone(m_root->getlocalPath() + "/.")) m_code = task::LocalFileMissing;
         // Call the host's hook on the thread that has begun the scan. If the host logs out in the hook, the logout
         // waits for the scans of all other threads. On a thread of the pool, it would wait for this scan, and this scan
         // for the hook.

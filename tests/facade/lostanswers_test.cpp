@@ -30,6 +30,17 @@ struct Meanwhile {
     bool isEdited = false;         // the local file changes
 };
 
+// Keeps the service from working on the next request of this kind until mayGoOn is true.
+struct HeldRequest {
+    HeldRequest(Cloud& service, const QString& kind) {
+        service.before({kind}, [this] {
+            hasCome = true;
+            eventually([this] { return bool(mayGoOn); });
+        });
+    }
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+};
+
 class LostAnswers : public FacadeTest, public ::testing::WithParamInterface<Target> {
 protected:
     LostAnswers() : space(makeSpace()) {
@@ -387,13 +398,9 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndRequestedAgainComesOnce) 
         if (request == "omplete" && (GetParam() >= Target::OldFamily && GetParam() != Target::Mounted)) continue;
         SCOPED_TRACE(name.toStdString());
         put(name, QByteArray(700000, 'x') + name.toUtf8());
-        std::atomic<bool> hasCome{false}, mayGoOn{false};
-        service.before({request}, [&] {
-            hasCome = true;
-            eventually([&] { return bool(mayGoOn); });
-        });
+        HeldRequest held(service, request);
         ASSERT_EQ(upload(name), 0);
-        ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
         stopAll();
         if (request == "omplete") {  // a backup makes a hard link: that changes the file's ctime, not its content
             ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup of " + name))), 0);
@@ -406,7 +413,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndRequestedAgainComesOnce) 
         const auto isAsked = [&] { return service.requests("reate") + service.requests("IUploadAndDownload") > 0; };
         EXPECT_TRUE(eventually([&] { return isAsked() || clock.elapsed() > 1000; }));
         if (isPaused) tasks().book().pause(lsidsOf(tasks().book().uploadsOf(path(name))));
-        mayGoOn = true;
+        held.mayGoOn = true;
         EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
         service.clearFaults();
         EXPECT_EQ(count(path(name)), 1);
@@ -478,18 +485,14 @@ TEST_P(LostAnswers, AFileThatIsStoredOnlyAfterAKillComesOnce) {
 TEST_P(LostAnswers, AFileThatIsStoppedAndEditedArrivesInItsNewVersionAfterALogout) {
     if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there nothing is replaced";
     put("film", "first cut");
-    std::atomic<bool> hasCome{false}, mayGoOn{false};
-    service.before({"omplete"}, [&] {
-        hasCome = true;
-        eventually([&] { return bool(mayGoOn); });
-    });
+    HeldRequest held(service, "omplete");
     ASSERT_EQ(upload("film"), 0);
-    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
     stopAll();
     put("film", "final cut");
     for (const char* look : {"ownloadUrl", "ContentList"}) service.fail(503, {look, {}, 1, Requests::Always});
     ASSERT_EQ(upload("film"), 0);
-    mayGoOn = true;
+    held.mayGoOn = true;
     ASSERT_TRUE(eventually([&] { return isHeld(); }));
     ASSERT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
@@ -505,18 +508,14 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesComesOnceThoughManyOthersAre
     constexpr int Others = 500;
     for (int i = 0; i < Others; i++) put(QString("others/%1").arg(i), "text " + QByteArray::number(i));
     put("film", QByteArray(6'000'000, 'x'));
-    std::atomic<bool> hasCome{false}, mayGoOn{false};
-    service.before({"omplete"}, [&] {
-        hasCome = true;
-        eventually([&] { return bool(mayGoOn); });
-    });
+    HeldRequest held(service, "omplete");
     ASSERT_EQ(upload("film"), 0);
-    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
     stopAll();
     ASSERT_EQ(upload("film"), 0);
     ASSERT_EQ(upload("others"), 0);
     EXPECT_TRUE(eventually([&] { return space.tree().size() > Others; }));
-    mayGoOn = true;
+    held.mayGoOn = true;
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(count(path("film")), 1);
 }
@@ -574,15 +573,11 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {
         SCOPED_TRACE(isMoved);
         const QString name = isMoved ? "moved.bin" : "removed.bin";
         put(name, QByteArray(700000, 'x') + name.toUtf8());
-        std::atomic<bool> hasCome{false}, mayGoOn{false};
-        service.before({"omplete"}, [&] {
-            hasCome = true;
-            eventually([&] { return bool(mayGoOn); });
-        });
+        HeldRequest held(service, "omplete");
         ASSERT_EQ(upload(name), 0);
-        ASSERT_TRUE(eventually([&] { return hasCome || space.has(name); }));
+        ASSERT_TRUE(eventually([&] { return held.hasCome || space.has(name); }));
         stopAll();
-        mayGoOn = true;
+        held.mayGoOn = true;
         ASSERT_TRUE(eventually([&] { return space.has(name); }));
         ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
         ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
@@ -870,20 +865,16 @@ TEST_P(Renewals, ReplaceWhatAStoppedTaskHadBegun) {
         SCOPED_TRACE(size);
         const QString film = QString("up/film of %1").arg(size);
         put(film, QByteArray(size, 'x'));
-        std::atomic<bool> hasCome{false}, mayGoOn{false};
-        service.before({"omplete"}, [&] {
-            hasCome = true;
-            eventually([&] { return bool(mayGoOn); });
-        });
+        HeldRequest held(service, "omplete");
         ASSERT_EQ(upload("up"), 0);
-        ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
         const auto films = [&] { return lsidsOf(tasks().book().uploadsOf(path(film))); };
         const auto stopped = films();
         tasks().book().stop(stopped);
         for (int i = 0; i < 20; i++) put(QString("up/%1 beside %2").arg(i).arg(size), "text " + QByteArray::number(i));
         ASSERT_EQ(upload("up"), 0);
         ASSERT_TRUE(eventually([&] { return films() != stopped && tasks().book().hasRun(films().value(0)); }));
-        mayGoOn = true;
+        held.mayGoOn = true;
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(film)); }));
         disk().accountLoginOut(), disk().loadListData();
         put(film, "second cut of " + QByteArray::number(size));

@@ -1,4 +1,5 @@
 // How a scan handles the contents of a folder that goes up, for a drive of any kind.
+#include <sys/time.h>
 #include <unistd.h>
 
 #include "cache/sameness.h"
@@ -128,6 +129,8 @@ TEST_F(UploadScan, TakesNothingFromAnotherMemoryCard) {
         for (const auto& folder : {root, below})
             folder->setlocalStamp("card:7F36-734E");  // this path is on no such card
         put("a/strange", "2");
+        const timeval old[2] = {};  // the other card's folder has another date
+        EXPECT_EQ(utimes(qPrintable(path("a")), old), 0);
     };
     EXPECT_EQ(scan(), task::LocalFileMissing);
     EXPECT_EQ(found.get(), QSet<QString>{"below"});

@@ -135,11 +135,10 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();
         if (!file || !file->getsid().isEmpty() || hasChangedSinceRequest(*file, stamp)) continue;
         if (UploadRun::followsStopped(store(), file)) continue;
-        if (locked.contains(file->getlocalPath())) continue;
-        if (isOfOtherFolder(*CloudDiskCache::instance(), *file, stamp)) continue;
+        if (locked.contains(file->getlocalPath()) || isOfOtherFolder(store(), *file, stamp)) continue;
         const bool isAsRequested = same::mayBeUnwritten(*file, stamp);
         same::noteStamp(*file, stamp);  // from before the hashing, so that a later change is noticed
-        noteFolder(*CloudDiskCache::instance(), *file, isAsRequested);
+        noteFolder(store(), *file, isAsRequested);
         // If the last attempt has failed, it may still have created the file. uploadCompleteFailed keeps a family album
         // from getting the file twice. Clear the error, or it would be taken for the answer to this request.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;

@@ -53,14 +53,14 @@ void noteFolder(TaskStore& store, CloudFile& upload, bool isAsRequested) {
     const bool isOnCard = !keepsFileNumbers(QFileInfo(upload.getlocalPath()).path());
     if (isOnCard && !isAsRequested) return;
     same::noteFolder(upload);
-    const auto isNoted = [](const CloudFileBase& folder) { return !folder.getlocalStamp().isEmpty(); };
     CloudFileBasePtr folder = store.at(upload.getplsid());
-    if (!folder || folder->operType != OperUpload || isNoted(*folder)) return;
+    if (!folder || folder->operType != OperUpload || same::isFolderNoted(*folder)) return;
     // Another card can have a file of the same name, size and date. So look at other files of the folder, too.
     if (isOnCard && !(same::hasSameFolder(upload) && hasItsFiles(store, *folder))) return;
-    for (; folder && folder->operType == OperUpload && !isNoted(*folder); folder = store.at(folder->getplsid())) {
+    for (; folder && folder->operType == OperUpload && !same::isFolderNoted(*folder);
+         folder = store.at(folder->getplsid())) {
         same::noteFolder(*folder);
-        if (!isNoted(*folder)) return;  // unknown here, so also for the folders above
+        if (!same::isFolderNoted(*folder)) return;  // unknown here, so also for the folders above
         store.rows().now({{folder, {CloudDiskDb::localStamp}}});
     }
 }
@@ -69,7 +69,7 @@ bool isOfOtherFolder(const TaskStore& store, const CloudFile& upload, const File
     if (same::isOfOtherFolder(upload, now)) return true;
     if (!now.exists() || same::mayBeUnwritten(upload, now)) return false;
     CloudFileBasePtr folder = store.at(upload.getplsid());
-    while (folder && folder->getlocalStamp().isEmpty()) folder = store.at(folder->getplsid());
+    while (folder && !same::isFolderNoted(*folder)) folder = store.at(folder->getplsid());
     return folder && !same::isOtherFolder(upload, *folder) && same::hasOtherCard(*folder);
 }
 

@@ -9,6 +9,7 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <QByteArrayList>
 #include <QDir>
 #include <QTemporaryDir>
 #include <atomic>
@@ -16,6 +17,8 @@
 
 inline std::atomic<bool> isCard{false};
 inline std::atomic<const char*> listOfIds{"/dev/disk/by-uuid"};
+// The lists of all cards. They are never deleted, because other threads may still read them.
+inline QByteArrayList& listsOfIds = *new QByteArrayList;
 
 extern "C" [[gnu::weak]] int statfs(const char* path, struct statfs* disk) noexcept {
     const int result = int(syscall(SYS_statfs, path, disk));
@@ -39,7 +42,8 @@ class MemoryCard {
 public:
     explicit MemoryCard(const QString& id) {
         exchange(id);
-        listOfIds = qstrdup(QFile::encodeName(m_ids.path()));  // never deleted: other threads may still read it
+        listsOfIds << QFile::encodeName(m_ids.path());
+        listOfIds = listsOfIds.constLast().constData();
         isCard = true;
     }
     ~MemoryCard() { isCard = false; }

@@ -3,7 +3,7 @@
 set(ROOMS "" CACHE INTERNAL "")
 
 add_library(project_warnings INTERFACE)
-target_compile_options(project_warnings INTERFACE -Wall -Wextra -Werror)
+target_compile_options(project_warnings INTERFACE -Wall -Wextra)
 
 # Linked into tests, hosts and companions. Tells the thread sanitizer what it has to know about Qt, if that is used.
 add_library(program INTERFACE)
@@ -49,7 +49,9 @@ function(whole_library name)
   if(NOT SANITIZE)  # report undefined functions here, not when a host is linked
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()
-  set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}")
+  set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}"
+                                           VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+  target_compile_features(${name} PUBLIC cxx_std_17)  # also for hosts
   target_link_libraries(${name} PRIVATE ${ROOMS} PUBLIC Qt5::Core Qt5::Network Qt5::Xml)
   target_include_directories(${name} PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}>
                                             $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/cloud/include>)

@@ -60,6 +60,8 @@ endfunction()
 # Tests that take minutes are divided into this many parts, which run at the same time and begin before other tests.
 set(PARTS_facade 8)
 set(PARTS_host 4)
+# These take nine tenths of the time. "./run test -LE slow" leaves them out.
+set(SLOW_TESTS disk facade host mount package)
 function(run_in_parts name)
   set(parts ${PARTS_${name}})
   if(NOT parts)
@@ -71,6 +73,9 @@ function(run_in_parts name)
     # The time limit is so long because a test with a sanitizer on a busy machine takes ten times as long as usual.
     set_tests_properties(${name}_${part} PROPERTIES TIMEOUT 1800 COST ${parts}
                          ENVIRONMENT "GTEST_TOTAL_SHARDS=${parts};GTEST_SHARD_INDEX=${index}")
+    if(name IN_LIST SLOW_TESTS)
+      set_tests_properties(${name}_${part} PROPERTIES LABELS slow)
+    endif()
   endforeach()
 endfunction()
 

@@ -29,6 +29,7 @@ function(room name)
   file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${name}_files.h CONTENT "/* ${sources} */\n")
   add_library(${name} STATIC ${sources} ${CMAKE_BINARY_DIR}/${name}_files.h)
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)
+  target_compile_definitions(${name} PUBLIC CLOUD_INSIDE)  # see base/api.h
   target_link_libraries(${name} PUBLIC ${ROOMS} ${ARG_LIBS} Threads::Threads ${CMAKE_DL_LIBS} PRIVATE project_warnings)
   set(ROOMS ${name} ${ROOMS} CACHE INTERNAL "")
 endfunction()

@@ -61,10 +61,10 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
 
 TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     const QString source = CLOUD_SOURCE "/tests/package/transfers/";
-    const QByteArray page = readFile(CLOUD_SOURCE "/docs/pages.md");
+    const QByteArray page = readFile(CLOUD_SOURCE "/docs/host/first-host.md");
     for (const QString name : {"main.cc", "CMakeLists.txt"})
         EXPECT_TRUE(page.contains("\n" + readFile(source + name) + "```\n"))
-            << "docs/pages.md doesn't show " << name.toStdString() << " as it is";
+            << "docs/host/first-host.md doesn't show " << name.toStdString() << " as it is";
 
     const QTemporaryDir dir;
     const QString program = build(source, dir) + "/transfers";
@@ -114,26 +114,48 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     expectAllIn("second");
 }
 
-TEST(Package, TheSecondProgramOfThePagesBringsAFolderToAFamilyAndBack) {
-    const QString first = CLOUD_SOURCE "/tests/package/transfers/";
-    const QByteArray page = readFile(CLOUD_SOURCE "/docs/pages.md");
-    const QByteArray call = "return share(words[2], words[5], words[6]);";
-    const int begin = page.indexOf("#include \"base/text/errorcodemanagement.h\"\n");
-    ASSERT_TRUE(begin > 0 && page.contains('`' + call + '`'));
-    QByteArray functions = page.mid(begin, page.indexOf("```", begin) - begin);
-    // Two more examples run in this program: one deletes a file in the family, the other prints a transfer's path.
-    const auto add = [&](const QByteArray& title, const QByteArray& condition, const QByteArray& place) {
-        const int code = page.indexOf("```cpp\n", page.indexOf(title)) + 7;
-        ASSERT_TRUE(page.contains(title) && functions.contains(place));
-        functions.replace(place, condition + " {\n" + page.mid(code, page.indexOf("```", code) - code) + "}\n" + place);
+// Compiles the code of all pages, and runs the program for a family.
+TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
+    // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
+    QString functions, others;
+    QStringList pieces;
+    for (const QFileInfo& page : QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"})) {
+        int line = 1, depth = 0;
+        for (const QString& part : QString::fromUtf8(readFile(page.filePath())).split("```")) {
+            const QString code = QString("#line %1 \"%2\"\n").arg(line + 1).arg(page.filePath()) + part.mid(4);
+            line += part.count('\n');
+            if (!part.startsWith("cpp\n") || part.contains("int main(")) continue;
+            if (depth++ == 0)
+                functions += code;
+            else
+                others += "{\n" + code, pieces << code;
+        }
+        others += QString(qMax(depth - 1, 0), '}') + '\n';
+    }
+    const auto runToo = [&](const QString& piece, const QString& condition, const QString& place) {
+        const QStringList found = pieces.filter(piece);
+        ASSERT_TRUE(found.size() == 1 && functions.contains(place)) << piece.toStdString();
+        functions.replace(place, condition + " {\n" + found[0] + "}\n" + place);
     };
-    add("**To replace a file in a family", "if (entry->getname() == \"Old.txt\")", "if (entry->getsid() != upload");
-    add("**The local path**", "for (const QJsonValue row : rows(list, id[0]))", "if (hasFailed(row)) ICloudDisk");
+    runToo("client->deleteContent(", "if (entry->getname() == \"Old.txt\")", "if (entry->getsid() != upload");
+    runToo("record->getlocalPath()", "for (const QJsonValue row : rows(list, id[0]))",
+           "if (hasFailed(row)) ICloudDisk");
+    functions +=
+        "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
+        "QString fileId, QString folderId, QString familyId, QStringList ids, CloudFileBasePtr entry, "
+        "QJsonValue row, qint64 code) {\n" +
+        others + "return code;\n}\n";
 
     const QTemporaryDir dir;
-    writeFile(dir.filePath("source/CMakeLists.txt"), readFile(first + "CMakeLists.txt"));
+    const QString first = CLOUD_SOURCE "/tests/package/transfers/";
+    const QByteArray call = "return share(words[2], words[5], words[6]);";
+    EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains('`' + call + '`'));
+    // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
+    writeFile(
+        dir.filePath("source/CMakeLists.txt"),
+        readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
     writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
-                                                  .replace("int main(", functions + "int main(")
+                                                  .replace("int main(", functions.toUtf8() + "int main(")
                                                   .replace("// Make a folder", call + "// Make a folder"));
     const QString program = build(dir.filePath("source"), dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));

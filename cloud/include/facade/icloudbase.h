@@ -6,7 +6,7 @@
 // five download; at most eight and four of them work on large files. Most members return a code, 0 for success. Any
 // thread may call any member, also in a hook.
 //
-// docs/pages.md shows how to list folders.
+// docs/host/classic-tree.md shows how to list folders.
 //
 // There are three ways to name a user:
 //  - Pages use the id of the mail account (account/mailaccount.h).

@@ -1,7 +1,7 @@
 #pragma once
 // Uploads and downloads files and folders for the host, lists these transfers, and carries out the user's clicks on
-// "pause", "start" and "stop". docs/pages.md explains the parameters, the JSON of lists and events, and the status
-// numbers.
+// "pause", "start" and "stop". In docs/host/, uploads.md and downloads.md explain the parameters, transfer-lists.md the
+// JSON of lists and the status numbers, and hooks.md the events.
 //
 // Most functions return a code, 0 for success. Any thread may call them, also from a hook. Worker loops keep the
 // transfers going. They end with the object or with the process, and can't be started again after that.
@@ -52,8 +52,8 @@ public:
     virtual ~ICloudDiskBase();
 
     // ---- the user's requests; a host may override them ----
-    // Uploads files and folders in the background. docs/pages.md explains the parameters and codes. businessType must
-    // be a number less than PersonalPds (net/businesstype.h).
+    // Uploads files and folders in the background. docs/host/uploads.md explains the parameters and codes. businessType
+    // must be a number less than PersonalPds (net/businesstype.h).
     virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                            int businessType, int h5CatalogType, const QString& reserved1,
                            const QString& businessRootSid, int reserved2, const QString& seqNo,

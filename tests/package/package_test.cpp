@@ -114,12 +114,14 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     expectAllIn("second");
 }
 
-// Compiles the code of all pages, and runs the program for a family.
+// Compiles the code of all pages, and runs the programs for a family.
 TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
     QString functions, others;
     QStringList pieces;
-    for (const QFileInfo& page : QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"})) {
+    // In reverse order, because backups.md uses functions of families.md, and both use one of waiting.md.
+    const QDir::SortFlags order = QDir::Name | QDir::Reversed;
+    for (const QFileInfo& page : QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"}, QDir::Files, order)) {
         int line = 1, depth = 0;
         for (const QString& part : QString::fromUtf8(readFile(page.filePath())).split("```")) {
             const QString code = QString("#line %1 \"%2\"\n").arg(line + 1).arg(page.filePath()) + part.mid(4);
@@ -138,25 +140,28 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
         functions.replace(place, condition + " {\n" + found[0] + "}\n" + place);
     };
     runToo("client->deleteContent(", "if (entry->getname() == \"Old.txt\")", "if (entry->getsid() != upload");
-    runToo("record->getlocalPath()", "for (const QJsonValue row : rows(list, id[0]))",
-           "if (hasFailed(row)) ICloudDisk");
+    runToo("record->getlocalPath()", "for (const QJsonValue row : rows(list, id))", "report(row);  // prints why");
     functions +=
         "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
-        "QString fileId, QString folderId, QString familyId, QStringList ids, CloudFileBasePtr entry, "
-        "QJsonValue row, qint64 code) {\n" +
+        "QString fileId, QString folderId, QString familyId, QString taskId, QStringList ids, "
+        "CloudFileBasePtr entry, QJsonValue row, qint64 code) {\n" +
         others + "return code;\n}\n";
 
     const QTemporaryDir dir;
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
     const QByteArray call = "return share(words[2], words[5], words[6]);";
+    const QByteArray backUp = "return backUp(words[2], firstFamily(words[2]), words[5]) ? 0 : 1;";
     EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains('`' + call + '`'));
+    EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/backups.md").contains('`' + backUp + '`'));
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
     writeFile(
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
-    writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
-                                                  .replace("int main(", functions.toUtf8() + "int main(")
-                                                  .replace("// Make a folder", call + "// Make a folder"));
+    writeFile(dir.filePath("source/main.cc"),
+              readFile(first + "main.cc")
+                  .replace("int main(", functions.toUtf8() + "int main(")
+                  .replace("    if (!rows(Uploads).isEmpty()",
+                           "if (words[4] == \"backUp\") " + backUp + call + "if (!rows(Uploads).isEmpty()"));
     const QString program = build(dir.filePath("source"), dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
@@ -172,6 +177,18 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     const QByteArray said = run(program, words + QStringList("none"), 1);
     EXPECT_TRUE(said.contains("  a:b: The name isn't valid.")) << said.constData();
     EXPECT_TRUE(said.contains(dir.filePath("Trips/sub/a:b").toUtf8() + '\n')) << said.constData();
+
+    // The backup replaces what has changed, and says if it can't upload a file.
+    QStringList backup = words + QStringList("unused");
+    backup[3] = "backUp";
+    writeFile(dir.filePath("Trips/sub/file"), "changed");
+    writeFile(dir.filePath("Trips/new"), "text");
+    run(program, backup, 1);
+    QFile::remove(dir.filePath("Trips/sub/a:b"));
+    run(program, backup);
+    EXPECT_EQ(family.read("Trips/sub/file"), "changed");
+    EXPECT_EQ(family.read("Trips/new"), "text");
+    EXPECT_FALSE(family.has("Trips/sub/file(1)"));
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

@@ -150,7 +150,7 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     const QTemporaryDir dir;
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
     const QByteArray call = "return share(words[2], words[5], words[6]);";
-    const QByteArray backUp = "return backUp(words[2], firstFamily(words[2]), words[5]) ? 0 : 1;";
+    const QByteArray backUp = "return backUp(words[2], words[5]) ? 0 : 1;";
     EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains('`' + call + '`'));
     EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/backups.md").contains('`' + backUp + '`'));
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
@@ -178,17 +178,19 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_TRUE(said.contains("  a:b: The name isn't valid.")) << said.constData();
     EXPECT_TRUE(said.contains(dir.filePath("Trips/sub/a:b").toUtf8() + '\n')) << said.constData();
 
-    // The backup replaces what has changed, and says if it can't upload a file.
+    // The backup says if it can't upload a file. It replaces what has changed, but leaves the files of others alone.
     QStringList backup = words + QStringList("unused");
     backup[3] = "backUp";
-    writeFile(dir.filePath("Trips/sub/file"), "changed");
-    writeFile(dir.filePath("Trips/new"), "text");
     run(program, backup, 1);
     QFile::remove(dir.filePath("Trips/sub/a:b"));
+    writeFile(dir.filePath("Trips/sub/file"), "changed");
+    writeFile(dir.filePath("Trips/new"), "text");
     run(program, backup);
-    EXPECT_EQ(family.read("Trips/sub/file"), "changed");
-    EXPECT_EQ(family.read("Trips/new"), "text");
-    EXPECT_FALSE(family.has("Trips/sub/file(1)"));
+    const QString own = QString(Cloud::Account) + " on " + QSysInfo::machineHostName() + "/Trips/";
+    EXPECT_EQ(family.read(own + "sub/file"), "changed");
+    EXPECT_EQ(family.read(own + "new"), "text");
+    EXPECT_FALSE(family.has(own + "sub/file(1)"));
+    EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

@@ -16,6 +16,7 @@
 #include "account/accountnetconfig.h"
 #include "base/async/processend.h"
 #include "base/host/hooks.h"
+#include "base/text/errorcodemanagement.h"
 #include "db/clouddiskdb.h"
 #include "facade/iclouddisk.h"
 #include "net/cloudnetfactory.h"
@@ -26,7 +27,9 @@ static int fail(const QString& what, const QString& why) {
     std::fprintf(stderr, "%s: %s\n", qPrintable(what), qPrintable(why));
     return 1;
 }
-static int fail(const QString& what, qint64 code) { return fail(what, "code " + QString::number(code)); }
+static int fail(const QString& what, qint64 code) {
+    return fail(what, CloudErrorDescription(code, ErrOpNone, NodeFile));
+}
 
 static int user() { return AccountManager::instance()->getCurrentUserID(); }
 

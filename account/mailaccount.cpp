@@ -3,7 +3,6 @@
 #include <QCryptographicHash>
 #include <QSysInfo>
 #include <QtEndian>
-#include <algorithm>
 #include <limits>
 
 #include "account/accountmanager.h"
@@ -40,15 +39,14 @@ MailAccount findIf(Condition&& matches) {
 constexpr int LowestOwnId = std::numeric_limits<int>::min();
 bool isOwn(int id) { return id < -1; }
 
-// Returns an id that none of these accounts has. It is made from the name, so that the account gets the same id again
+// Returns an id that no known account has. It is made from the name, so that the account gets the same id again
 // if the settings are lost, or if the host doesn't keep them. The log may show it, so the machine's id goes in, too:
 // without that, anybody could find the name by trying all phone numbers.
-int newOwnId(const QString& account, const QVector<MailAccount>& others) {
+int newOwnId(const QString& account) {
     const QByteArray digest =
         QCryptographicHash::hash(QSysInfo::machineUniqueId() + account.toUtf8(), QCryptographicHash::Sha256);
     int id = LowestOwnId + int(qFromBigEndian<quint32>(digest.constData()) >> 2);
-    const auto hasIt = [&id](const MailAccount& other) { return other.id == id; };
-    while (std::any_of(others.begin(), others.end(), hasIt)) ++id;
+    while (MailAccount::find(id).id != -1) ++id;
     return id;
 }
 
@@ -65,24 +63,11 @@ MailAccount MailAccount::find(int id) {
 }
 
 int MailAccount::idOf(const QString& account, int told) {
-    int id = find(account).id;
+    const int known = find(account).id;
     // An own id stays even if the service tells one later: the account's unfinished transfers are stored under it.
-    if (isOwn(id)) return id;
+    if (isOwn(known)) return known;
     if (told != -1) return told;
-    if (id != -1 || account.isEmpty()) return id;
-    SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
-        QVector<MailAccount> accounts = read(stored);
-        const auto known = std::find_if(accounts.begin(), accounts.end(),
-                                        [&](const MailAccount& each) { return each.account == account; });
-        if (known != accounts.end()) {  // another thread has just remembered it
-            id = known->id;
-            return stored;
-        }
-        id = newOwnId(account, accounts);
-        accounts.append({id, account});
-        return write(accounts);
-    });
-    return id;
+    return known != -1 || account.isEmpty() ? known : newOwnId(account);
 }
 
 QString MailAccount::ofPage(int userId) {

@@ -90,6 +90,14 @@ TEST_F(LoginTest, AnAccountWithoutAUsableIdGetsOneOfItsOwn) {
     tell(owners.first(), 77);
     EXPECT_EQ(idOf(owners.first()), owners.firstKey()) << "the service tells an id from now on";
 
+    // The host has logged this account in by itself. Only a later login tells its id.
+    AccountData ofHost;
+    ofHost.userName = "13700000005";
+    AccountManager::instance()->storeAccount(ofHost);
+    EXPECT_LT(AccountManager::instance()->userIdOf(ofHost.userName), -1);
+    tell(ofHost.userName, 78);
+    EXPECT_EQ(idOf(ofHost.userName), 78) << "older transfers are stored under it";
+
     // Another account has the id that this one would get.
     settings.setValue("knownAccounts", QVariantList{QVariantMap{{"id", owners.lastKey()}, {"account", "somebody"}}});
     EXPECT_NE(idOf(owners.last()), owners.lastKey());

@@ -39,9 +39,9 @@ MailAccount findIf(Condition&& matches) {
 constexpr int LowestOwnId = std::numeric_limits<int>::min();
 bool isOwn(int id) { return id < -1; }
 
-// Returns an id that no known account has. It is made from the name, so that the account gets the same id again
-// if the settings are lost, or if the host doesn't keep them. The log may show it, so the machine's id goes in, too:
-// without that, anybody could find the name by trying all phone numbers.
+// Returns an id that no known account has. It is made from the name, so that the account gets the same id again if the
+// settings are lost, or if the host doesn't keep them. The log may show it, so the machine's id goes in, too: without
+// that, anybody could find the name by trying all phone numbers.
 int newOwnId(const QString& account) {
     const QByteArray digest =
         QCryptographicHash::hash(QSysInfo::machineUniqueId() + account.toUtf8(), QCryptographicHash::Sha256);

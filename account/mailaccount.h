@@ -14,8 +14,8 @@ struct CLOUD_API MailAccount {
     static QVector<MailAccount> all();
     static MailAccount find(const QString& account);
     static MailAccount find(int id);
-    // Returns the account's id. It stays the same, and no other account has it. `told` is the id that the service has
-    // told at the login, or -1. The result is -1 only if the name is empty.
+    // Returns the account's id. If it has none, returns one that no other account has; call remember() to keep it.
+    // `told` is the id that the service has told at the login, or -1. The result is -1 only if the name is empty.
     static int idOf(const QString& account, int told = -1);
     // Returns the account for a request in which a page names this user. If no account has this id, returns the current
     // account.

@@ -97,6 +97,8 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 }
 
 void CloudMountCache::load(int accountId) {
+    // Nobody is logged in. The rows under -1 come from an older version, which stored several accounts' transfers there.
+    if (accountId == -1) return;
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
     // Load folders before their contents: normally their ids are lower. Otherwise a finished subfolder could count as a

@@ -150,7 +150,7 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
 // Stops the upload of an older version of a document. Office programs save often, and only the last version has to be
 // uploaded.
 bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
-    for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
+    for (int id : cache().uploadList(ownerOf(m_h5currentUserId), false, false)) {
         const auto task = cache().getCloudFileById(id);
         if (!task || !same::isNamed(*task, psid, name)) continue;
         const int status = task->status;

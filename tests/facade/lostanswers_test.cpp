@@ -1163,6 +1163,36 @@ TEST_P(Renewals, LeaveWhatAnotherDeviceHasSavedMeanwhile) {
     }
 }
 
+// Somebody moves the file to another folder at the service and edits it there, while the user's newer version is being
+// uploaded. Neither may replace the other, even if the upload was interrupted by a logout.
+TEST_P(Renewals, LeaveWhatWasMovedAndEditedMeanwhile) {
+    put("up/what?", "text");
+    for (const bool isInterrupted : {false, true}) {
+        if (isInterrupted && GetParam() == Target::SafeBox) break;  // it is closed after a logout
+        SCOPED_TRACE(isInterrupted);
+        const QString film = isInterrupted ? "interrupted film" : "film", name = "up/" + film;
+        put(name, "first cut");
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
+        put(name, "second cut of the " + film.toUtf8() + QByteArray(12 << 20, 'x'));
+        std::atomic<bool> hasBegun{false}, mayGoOn{false};
+        service.before({"/upload/"}, [&] {
+            hasBegun = true;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return bool(hasBegun); }));
+        if (isInterrupted) disk().accountLoginOut();
+        space.move(name, "archive");
+        space.put("archive/" + film, "edited by a relative");
+        mayGoOn = true;
+        if (isInterrupted) disk().loadListData();
+        EXPECT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
+        EXPECT_TRUE(space.read("archive/" + film) == "edited by a relative");  // EXPECT_EQ would print the whole film
+        EXPECT_TRUE(space.has(name));
+    }
+}
+
 // Before the library completes several uploads that replace files, it asks for the digests of these files. The answer
 // lacks them, and somebody has edited the files. So nothing may be replaced.
 TEST_P(Renewals, ReplaceNothingWithoutADigest) {

@@ -1175,22 +1175,33 @@ TEST_P(Renewals, LeaveWhatWasMovedAndEditedMeanwhile) {
         ASSERT_EQ(upload("up"), 0);
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
         put(name, "second cut of the " + film.toUtf8() + QByteArray(12 << 20, 'x'));
-        std::atomic<bool> hasBegun{false}, mayGoOn{false};
-        service.before({"/upload/"}, [&] {
-            hasBegun = true;
-            eventually([&] { return bool(mayGoOn); });
-        });
+        HeldRequest held(service, "/upload/");
         ASSERT_EQ(upload("up"), 0);
-        ASSERT_TRUE(eventually([&] { return bool(hasBegun); }));
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
         if (isInterrupted) disk().accountLoginOut();
         space.move(name, "archive");
         space.put("archive/" + film, "edited by a relative");
-        mayGoOn = true;
+        held.mayGoOn = true;
         if (isInterrupted) disk().loadListData();
         EXPECT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
         EXPECT_TRUE(space.read("archive/" + film) == "edited by a relative");  // EXPECT_EQ would print the whole film
         EXPECT_TRUE(space.has(name));
     }
+}
+
+// A logout interrupts the first upload of a film. The service doesn't show the film yet, but the upload must go on
+// instead of beginning anew.
+TEST_P(Renewals, GoOnIfTheServiceDoesntShowTheFileYet) {
+    put("film", QByteArray(12 << 20, 'x'));
+    HeldRequest held(service, "/upload/");
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    disk().accountLoginOut();
+    held.mayGoOn = true;
+    disk().loadListData();
+    if (GetParam() == Target::SafeBox) upload("film");  // opens the safe box again
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has("film"); }));
+    EXPECT_EQ(service.requests("/file/create"), 1);
 }
 
 // Before the library completes several uploads that replace files, it asks for the digests of these files. The answer

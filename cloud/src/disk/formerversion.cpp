@@ -20,8 +20,8 @@ bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
     return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
 }
 
-// Returns 0 if a family or group has the file in any of its folders. Nobody tells its digest there: the service only
-// gives its download address.
+// Returns 0 if the family or group has the file in any of its folders. Its digest stays unknown: the service only gives
+// a download address.
 static qint64 findAnywhere(const QString& account, int space, const CloudFile& file) {
     qint64 code = task::Failed;
     const auto client = CloudNetFactory::create(account, space, {}, &code);

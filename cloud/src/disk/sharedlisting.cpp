@@ -25,8 +25,8 @@ H5fileListParam sharedPage(const CloudFolder& folder, int place) {
     return request;
 }
 
-// Changes the request to the next page. That page begins with the last entry of this one, or a little before it, so that
-// a look at both shows whether entries have moved. As the service counts in whole pages, their size has to differ a bit.
+// Changes the request to the next page, which repeats at least one entry of this page. PagedNodes needs that. A request
+// can only name a page's number and size, so the sizes differ a little.
 static void turnPage(H5fileListParam& request) {
     const int last = request.end();
     H5fileListParam next = request;

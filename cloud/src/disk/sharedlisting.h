@@ -18,11 +18,11 @@ bool mustStopListing(const TaskBook& book, const CloudFolder& folder);
 using SharedPage = std::function<qint64(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int& total)>;
 
 // Collects the pages of a folder's list, and notices if entries have moved to another page. That happens if something
-// is added or deleted between two requests. Then some entries appear twice or never. The number of entries doesn't always
-// show it: one may go while another comes. So each page has to begin with entries of the page before.
+// is added or deleted between two requests. Then some entries appear twice or never. The total doesn't always show it:
+// one entry may go while another comes. So each page has to repeat entries of the page before.
 class PagedNodes {
 public:
-    // `repeated`: how many entries of the page are on the page before, too, unless entries have moved.
+    // repeated: how many of the page's entries were on earlier pages, too, if none have moved.
     void add(const QVector<QSharedPointer<CloudFileBase>>& page, int total, int repeated);
     // True if the listing would go on for ever: the service says that more follows, but repeats itself or sends
     // nothing. Also true if there are more entries than any folder has, before they fill the memory.
@@ -34,7 +34,7 @@ private:
     QSet<QString> m_sids;
     int m_total = -1, m_pagesWithoutNews = 0;
     bool m_hasMoved = false;
-    bool m_mayLack = false;  // entries have moved to an earlier page, and may have been missed
+    bool m_mayLack = false;  // entries may have moved to an earlier page that was read already
 };
 // Lists a folder by `list`. If entries have moved to another page meanwhile, lists it again, up to three times in all.
 // Fails if an entry may be missing even then. After a failure, `nodes` has what arrived before it.

@@ -447,6 +447,16 @@ TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
         service.before({listing, {}, 2, Requests::Always}, exchangeOne);
         EXPECT_NE(manager().refreshDirInfo(folder), 0);
         service.clearFaults();
+        // Somebody sorts files from later pages into new folders, which belong on the first page.
+        const auto sortOne = [&, there = there]() mutable {
+            const QString name = QString("folder %1").arg(added++);
+            there.move(left.takeAt(400), name);
+            left << name;
+        };
+        service.before({listing, {}, 2, Requests::Always}, sortOne);
+        EXPECT_NE(manager().refreshDirInfo(folder), 0);
+        service.clearFaults();
+        left.sort();
         EXPECT_EQ(manager().refreshDirInfo(folder), 0);
         EXPECT_EQ(names(folder), left);
     }

@@ -1189,6 +1189,22 @@ TEST_P(Renewals, LeaveWhatWasMovedAndEditedMeanwhile) {
     }
 }
 
+// The folder exists at the service, and the library has to look for it in a list. Meanwhile somebody deletes files all
+// the time, so no list is sure to be complete. But each one has the folder, and the new files must go into it.
+TEST_P(Renewals, FindTheirFolderWhileOthersTidyUp) {
+    if (GetParam() != Target::NewGroup) GTEST_SKIP() << "the service tells the existing folder's id";
+    int next = 0;
+    for (int i = 0; i < 250; ++i) space.put(QString("picture %1").arg(i), "x");
+    space.put("up/old.txt", "old");
+    put("up/new.txt", "new");
+    service.before({"ContentList", {}, 1, Requests::Always}, [&] {
+        if (next < 100) space.remove(QString("picture %1").arg(next++));
+    });
+    ASSERT_EQ(upload("up"), 0);
+    EXPECT_TRUE(eventually([&] { return isQuiet() && space.has("up/new.txt"); }));
+    EXPECT_FALSE(isHeld());
+}
+
 // A logout interrupts the first upload of a film. The service doesn't show the film yet, but the upload must go on
 // instead of beginning anew.
 TEST_P(Renewals, GoOnIfTheServiceDoesntShowTheFileYet) {

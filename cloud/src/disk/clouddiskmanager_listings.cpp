@@ -83,8 +83,9 @@ qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::func
     Files nodes;
     const qint64 code = listSharedFolder(*parent, listPage, book(), nodes);
     const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
-    if (node != nodes.end()) found = *node;
-    return code;
+    if (node == nodes.end()) return code;
+    found = *node;
+    return code == net::Failed ? qint64(net::Success) : code;  // it doesn't matter if the list lacks another file
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,

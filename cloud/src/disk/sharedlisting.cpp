@@ -57,8 +57,10 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
         m_sids.insert(sid);
         m_nodes.append(node);
     }
-    m_hasMoved = m_hasMoved || (before > 0 && known != repeated) || (m_total != -1 && total != m_total);
-    m_mayLack = m_mayLack || known < repeated;
+    const int cameBefore = known - repeated, grown = m_total == -1 ? 0 : total - m_total;
+    m_hasMoved = m_hasMoved || (before > 0 && cameBefore != 0) || grown != 0;
+    // If more entries came before this page than the total has grown by, some may have come from later pages.
+    m_mayLack = m_mayLack || cameBefore < 0 || (before > 0 && cameBefore > grown);
     m_total = total;
     m_pagesWithoutNews = m_nodes.size() > before ? 0 : m_pagesWithoutNews + 1;
 }

@@ -25,19 +25,6 @@ H5fileListParam sharedPage(const CloudFolder& folder, int place) {
     return request;
 }
 
-// Changes the request to the next page, which repeats at least one entry of this page. PagedNodes needs that. A request
-// can only name a page's number and size, so the sizes differ a little.
-static void turnPage(H5fileListParam& request) {
-    const int last = request.end();
-    H5fileListParam next = request;
-    for (int size = PageSize; size > PageSize / 2; --size) {
-        request.pageSize = size;
-        request.toPage = (last - 1) / size + 1;
-        if (request.end() > next.end()) next = request;
-    }
-    request = next;
-}
-
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
     const QString root = folder.getsourceLsid();
     const TaskScanPtr scan = root.isEmpty() ? book.scanAbove(folder.getlsid()) : book.scanOf(root);
@@ -87,7 +74,7 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
     return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
         H5fileListParam request = sharedPage(folder, 1);
         int total = -1;
-        for (int reached = 0;; turnPage(request)) {
+        for (int reached = 0;; request.turn(PageSize)) {
             QList<QSharedPointer<CloudFileBase>> page;
             const qint64 code = listPage(request, page, total);
             if (mustStop()) return result::ListingStopped;

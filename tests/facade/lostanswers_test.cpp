@@ -1209,6 +1209,8 @@ TEST_P(Renewals, FindTheirFolderWhileOthersTidyUp) {
 // instead of beginning anew.
 TEST_P(Renewals, GoOnIfTheServiceDoesntShowTheFileYet) {
     put("film", QByteArray(12 << 20, 'x'));
+    // Families and groups also have codes of their own with which they refuse a file's address for good.
+    service.refuse(isFamily() ? "1809011607" : "1909011532", {"DownLoadURL", {}, 1, Requests::Always});
     HeldRequest held(service, "/upload/");
     ASSERT_EQ(upload("film"), 0);
     ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));

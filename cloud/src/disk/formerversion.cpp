@@ -33,7 +33,9 @@ static qint64 findAnywhere(const QString& account, int space, const CloudFile& f
     QString url, cdnUrl;
     code = client->getDownloadFileUrl(request, url, cdnUrl, file.getbusinessRootSid());
     if (code == net::Failed) return net::Unusable;  // usually an answer without an address
-    return code == task::UnknownToClassic ? qint64(task::NotInCloud) : code;
+    // If the service refuses the address for good, it has no such file.
+    const bool isGone = code == task::UnknownToClassic || (task::isOfService(code) && task::isLasting(code));
+    return isGone ? qint64(task::NotInCloud) : code;
 }
 
 qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest) {

@@ -5,6 +5,7 @@
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
 #include "net/pds/answers.h"
+#include "net/spaces/cloudfamilynet.h"
 
 QString announcedDigest(const CloudFile& upload, int space) {
     return isSharedSpace(space) && !upload.getHASH().isEmpty() ? upload.getMD5() : upload.getHASH();
@@ -49,8 +50,10 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
         const auto file = found.dynamicCast<CloudFile>();
         isThere = bool(file);
         there = file ? file->getMD5() : QString();
-        if (code == task::Ok && !file) {  // somebody may have moved it, and edited it there
-            code = findAnywhere(client.getAccountName(), space, upload);
+        // Somebody may have moved the file, and edited it there. But a film that albums never list was probably not moved.
+        const bool isListed = space != FamilyAlbumSpace || CloudFamilyNet::isListedInAlbums(upload.getname());
+        if (code == task::Ok && !file) {
+            code = isListed ? findAnywhere(client.getAccountName(), space, upload) : qint64(task::NotInCloud);
             isThere = code == task::Ok;
         }
     } else {

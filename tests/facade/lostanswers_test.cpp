@@ -1163,6 +1163,65 @@ TEST_P(Renewals, LeaveWhatAnotherDeviceHasSavedMeanwhile) {
     }
 }
 
+// Somebody moves the file to another folder at the service and edits it there, while the user's newer version is being
+// uploaded. Neither may replace the other, even if the upload was interrupted by a logout.
+TEST_P(Renewals, LeaveWhatWasMovedAndEditedMeanwhile) {
+    put("up/what?", "text");
+    for (const bool isInterrupted : {false, true}) {
+        if (isInterrupted && GetParam() == Target::SafeBox) break;  // it is closed after a logout
+        SCOPED_TRACE(isInterrupted);
+        const QString film = isInterrupted ? "interrupted film" : "film", name = "up/" + film;
+        put(name, "first cut");
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
+        put(name, "second cut of the " + film.toUtf8() + QByteArray(12 << 20, 'x'));
+        HeldRequest held(service, "/upload/");
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+        if (isInterrupted) disk().accountLoginOut();
+        space.move(name, "archive");
+        space.put("archive/" + film, "edited by a relative");
+        held.mayGoOn = true;
+        if (isInterrupted) disk().loadListData();
+        EXPECT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
+        EXPECT_TRUE(space.read("archive/" + film) == "edited by a relative");  // EXPECT_EQ would print the whole film
+        EXPECT_TRUE(space.has(name));
+    }
+}
+
+// The folder exists at the service, and the library has to look for it in a list. Meanwhile somebody deletes files all
+// the time, so no list is sure to be complete. But each one has the folder, and the new files must go into it.
+TEST_P(Renewals, FindTheirFolderWhileOthersTidyUp) {
+    if (GetParam() != Target::NewGroup) GTEST_SKIP() << "the service tells the existing folder's id";
+    int next = 0;
+    for (int i = 0; i < 250; ++i) space.put(QString("picture %1").arg(i), "x");
+    space.put("up/old.txt", "old");
+    put("up/new.txt", "new");
+    service.before({"ContentList", {}, 1, Requests::Always}, [&] {
+        if (next < 100) space.remove(QString("picture %1").arg(next++));
+    });
+    ASSERT_EQ(upload("up"), 0);
+    EXPECT_TRUE(eventually([&] { return isQuiet() && space.has("up/new.txt"); }));
+    EXPECT_FALSE(isHeld());
+}
+
+// A logout interrupts the first upload of a film. The service doesn't show the film yet, but the upload must go on
+// instead of beginning anew.
+TEST_P(Renewals, GoOnIfTheServiceDoesntShowTheFileYet) {
+    put("film", QByteArray(12 << 20, 'x'));
+    // Families and groups also have codes of their own with which they refuse a file's address for good.
+    service.refuse(isFamily() ? "1809011607" : "1909011532", {"DownLoadURL", {}, 1, Requests::Always});
+    HeldRequest held(service, "/upload/");
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    disk().accountLoginOut();
+    held.mayGoOn = true;
+    disk().loadListData();
+    if (GetParam() == Target::SafeBox) upload("film");  // opens the safe box again
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has("film"); }));
+    EXPECT_EQ(service.requests("/file/create"), 1);
+}
+
 // Before the library completes several uploads that replace files, it asks for the digests of these files. The answer
 // lacks them, and somebody has edited the files. So nothing may be replaced.
 TEST_P(Renewals, ReplaceNothingWithoutADigest) {

@@ -706,6 +706,12 @@ TEST_F(HostAtWork, AListThatLacksAPageIsNoSuccess) {
         const QString all = run({"--space", space, "ls"}, config).output;
         for (int i = 1; i < 201; ++i)
             EXPECT_EQ(all.count(QString::number(1000 + i)), i == 100 ? 0 : 1) << space << " " << i;
+        // If another file comes for each one that goes, the number of files stays the same.
+        drive.put("1201", "text"), drive.put("1202", "text");
+        service.before({list, {}, first + 1}, [&drive = drive] { drive.remove("1001"), drive.put("1203", "text"); });
+        const QString exchanged = run({"--space", space, "ls"}, config).output;
+        for (int i = 2; i < 204; ++i)
+            EXPECT_EQ(exchanged.count(QString::number(1000 + i)), i == 100 ? 0 : 1) << space << " " << i;
     }
 }
 

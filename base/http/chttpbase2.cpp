@@ -75,6 +75,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
     const QByteArray date = connection.head().value("date");
     answerTime = date.isEmpty() ? 0 : qMax<qint64>(curl_getdate(date.constData(), nullptr), 0);
     networkError = connection.errorText();
+    hasConnected = connection.hasConnected();
     return result;
 }
 

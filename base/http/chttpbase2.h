@@ -41,6 +41,9 @@ public:
 
     // Returns what went wrong in the last exchange; empty after a success.
     QString GetNetWorkErr() const { return networkError; }
+    // Returns false if the service can't have the last request, because there was no connection to it. If this is true
+    // but no answer came, nobody knows whether the service has carried out the request.
+    bool mayHaveArrived() const { return hasConnected; }
     // Returns the time in the answer's "Date" header, in seconds since 1970; 0 if there is none.
     qint64 answeredAt() const { return answerTime; }
 
@@ -52,5 +55,6 @@ private:
     std::function<bool()> mustEnd;
     quint16 port = 0;
     QString networkError;
+    bool hasConnected = false;
     qint64 answerTime = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <QMetaType>
 #include <algorithm>
 #include <condition_variable>
 #include <cstdio>
@@ -99,6 +100,10 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
         std::lock_guard lock(state().mutex);
         state().steps.push_back({stage, std::move(step)});
     }
+    // Qt creates its table for converting values when it first looks into it. That must happen before the exit handler
+    // below is registered. Otherwise the table is destroyed before the handler runs, while other threads still use it.
+    QMetaType::hasRegisteredConverterFunction(QMetaType::Int, QMetaType::QString);
+
     // MainThreadEnd works only if the main thread ends the process. If another thread calls exit(), this exit handler
     // ends the background work. It is registered again for each step, so that it runs before the static objects that
     // exist now are destroyed. Its later calls find nothing left to do.

@@ -215,6 +215,32 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     EXPECT_EXIT(work(Job), testing::ExitedWithCode(7), "");
 }
 
+// Qt looks into a table when it converts a value, also when it opens a connection. Jobs must not meet a destroyed table.
+TEST_F(ProcessEndTest, JobsCanConvertValuesUntilTheyHaveEnded) {
+    const auto work = [] {
+        std::promise<void> looping;
+        AsynOp::run([&] {
+            struct OfHost {
+                ~OfHost() {
+                    std::this_thread::sleep_for(50ms);
+                }  // if the table is destroyed before, the job crashes now
+            };
+            static OfHost object;
+            const auto convert = [] {
+                const int number = 7;
+                QString text;
+                QMetaType::convert(&number, QMetaType::Int, &text, QMetaType::QString);
+            };
+            convert();
+            looping.set_value();
+            while (!ProcessEnd::hasBegun()) convert();
+        });
+        looping.get_future().wait();
+        std::thread([] { std::exit(7); }).join();
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(7), "");
+}
+
 // A job may call a hook of the host that ends the process. The exit must not wait for this job, and must still destroy
 // static objects.
 TEST_F(ProcessEndTest, AJobMayEndTheProcess) {

@@ -29,6 +29,10 @@ public:
     // returns true, the exchange ends with transport::Ended.
     void endWhen(std::function<bool()> isUseless) { mustEnd = std::move(isUseless); }
 
+    // Opens a new connection for each of the next requests, and closes it afterwards. A kept connection may have died
+    // unnoticed, for example while the computer slept. Then a request that mustn't be repeated would fail.
+    void useNewConnections() { isAlwaysNew = true; }
+
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
              QString& responseBody);
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
@@ -54,6 +58,7 @@ private:
     int timeoutMs;
     std::function<bool()> mustEnd;
     quint16 port = 0;
+    bool isAlwaysNew = false;
     QString networkError;
     bool hasConnected = false;
     qint64 answerTime = 0;

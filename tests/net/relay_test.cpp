@@ -237,6 +237,13 @@ TEST_F(RelayTest, AChangeIsOnlyRepeatedIfItCantHaveArrived) {
     }
 }
 
+TEST_F(RelayTest, AChangeArrivesEvenIfTheKeptConnectionIsDead) {
+    server.say("{}");
+    server.breakKeptConnections();
+    for (const char* path : {"/file/list", "/file/batchCopy"})
+        EXPECT_EQ(relay(By::Pds, server.address() + path, pageRequest("POST", "/a", "A: b\r\n", "{}")).code, 0) << path;
+}
+
 TEST_F(RelayTest, TheAnswerHasTheFormThatThePageRequested) {
     const QByteArray picture("\0PNG\xff", 5);
     const QByteArray xml = R"(<?xml version="1.0"?><result code="0"><a>b</a></result>)";

@@ -379,6 +379,7 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const Call& call = exchange.call;
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
+    if (call.isOnce) http.useNewConnections();
     const Patience* const patience = Patience::ofThread();
     const bool isHarmless = type.mayRepeat && !type.mustBeHeard;
     if (patience) http.endWhen([patience, isHarmless] { return patience->breaksOff(isHarmless); });

@@ -82,6 +82,12 @@ void endBeforeStatics() {
     if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
 }
 
+// Qt creates its table for converting values when it first looks into it. That must happen before atEnd() registers the
+// exit handler. Otherwise the table is destroyed before the handler runs, while other threads still use it. It happens
+// here and not in atEnd(), because a destructor of the host may call that when the table is gone.
+[[maybe_unused]] const bool hasMadeTable =
+    (QMetaType::hasRegisteredConverterFunction(QMetaType::Int, QMetaType::QString), true);
+
 // Ends the background work when the main thread ends the process, while all static objects still exist. The destructor
 // can do this because thread-local objects of the main thread are destroyed before the static ones. An exit handler
 // could be too late: static objects that are newer than the handler are destroyed before it runs.
@@ -100,10 +106,6 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
         std::lock_guard lock(state().mutex);
         state().steps.push_back({stage, std::move(step)});
     }
-    // Qt creates its table for converting values when it first looks into it. That must happen before the exit handler
-    // below is registered. Otherwise the table is destroyed before the handler runs, while other threads still use it.
-    QMetaType::hasRegisteredConverterFunction(QMetaType::Int, QMetaType::QString);
-
     // MainThreadEnd works only if the main thread ends the process. If another thread calls exit(), this exit handler
     // ends the background work. It is registered again for each step, so that it runs before the static objects that
     // exist now are destroyed. Its later calls find nothing left to do.

@@ -241,6 +241,20 @@ TEST_F(ProcessEndTest, JobsCanConvertValuesUntilTheyHaveEnded) {
     EXPECT_EXIT(work(), testing::ExitedWithCode(7), "");
 }
 
+TEST_F(ProcessEndTest, AStaticObjectOfTheHostMayStillUseTheLibrary) {
+    const auto work = [] {
+        struct OfHost {
+            ~OfHost() {
+                ProcessEnd::atEnd(ProcessEnd::StopWork, [] {});
+            }
+        };
+        static OfHost object;
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [] {});
+        std::exit(7);
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(7), "");
+}
+
 // A job may call a hook of the host that ends the process. The exit must not wait for this job, and must still destroy
 // static objects.
 TEST_F(ProcessEndTest, AJobMayEndTheProcess) {

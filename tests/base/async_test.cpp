@@ -13,6 +13,7 @@
 #include "base/async/processend.h"
 #include "base/async/producer.h"
 #include "base/async/together.h"
+#include "base/text/errorcodemanagement.h"
 #include "tests/base/testkit.h"
 
 using namespace std::chrono_literals;
@@ -215,25 +216,25 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     EXPECT_EXIT(work(Job), testing::ExitedWithCode(7), "");
 }
 
-// Qt looks into a table when it converts a value, also when it opens a connection. Jobs must not meet a destroyed table.
-TEST_F(ProcessEndTest, JobsCanConvertValuesUntilTheyHaveEnded) {
+// Qt looks into a table when it converts a value, also when it opens a connection. The library has a table of result
+// codes. Jobs must not meet a destroyed table.
+TEST_F(ProcessEndTest, JobsCanUseTablesUntilTheyHaveEnded) {
     const auto work = [] {
         std::promise<void> looping;
         AsynOp::run([&] {
             struct OfHost {
-                ~OfHost() {
-                    std::this_thread::sleep_for(50ms);
-                }  // if the table is destroyed before, the job crashes now
+                ~OfHost() { std::this_thread::sleep_for(50ms); }  // if a table is destroyed before, the job crashes now
             };
             static OfHost object;
-            const auto convert = [] {
+            const auto lookUp = [] {
+                result::isUnknown(7);
                 const int number = 7;
                 QString text;
                 QMetaType::convert(&number, QMetaType::Int, &text, QMetaType::QString);
             };
-            convert();
+            lookUp();
             looping.set_value();
-            while (!ProcessEnd::hasBegun()) convert();
+            while (!ProcessEnd::hasBegun()) lookUp();
         });
         looping.get_future().wait();
         std::thread([] { std::exit(7); }).join();

@@ -305,7 +305,10 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
         reach(total);
     });
     manager.setCheckpointCallback([this](qint64 bytes) { saveProgress(qMin(bytes, m_source.size)); });
-    manager.setRefreshUrlCallback([this](QString& newUrl, QString&) { return refreshAddress(newUrl); });
+    manager.setRefreshUrlCallback([this, &download](QString& newUrl, QString&) {
+        download.hasNewAddress();
+        return refreshAddress(newUrl);
+    });
     const qint64 code = manager.start();
     reach(sumSliceBytes(queue.slices, m_source.size));
     CLOUD_LOG(level::warning) << " Thread pool slice download end. sid = " << m_file->getsid()

@@ -73,4 +73,12 @@ TEST_F(TargetFolder, RemembersTheDiskOnWhichItLies) {
     }
 }
 
+TEST_F(TargetFolder, IsMadeAlsoIfTheHomeHasARelativePath) {
+    const QByteArray home = qgetenv("HOME");
+    qputenv("HOME", "home");
+    chooseForDownloads(films);
+    qputenv("HOME", home);
+    EXPECT_TRUE(QDir(films).exists());
+}
+
 }  // namespace

@@ -41,8 +41,8 @@ static bool isInFstabAt(const QString& folder) {
 // with the user's home, which is always there.
 static QString diskAbove(QString path) {
     const QString home = QDir::homePath() + '/';
-    for (; !home.startsWith(path + '/'); path.truncate(path.lastIndexOf('/')))
-        if (isMountPoint(path) || (isInFstabAt(path) && QDir(path).isEmpty())) return path;
+    for (; !path.isEmpty() && !home.startsWith(path + '/'); path.truncate(path.lastIndexOf('/')))
+        if (isMountPoint(path) || (QDir(path).isEmpty() && isInFstabAt(path))) return path;
     return {};
 }
 

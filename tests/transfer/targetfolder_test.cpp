@@ -32,16 +32,18 @@ TEST_F(TargetFolder, IsOnlyMadeIfItsMissingDiskWasGivenUp) {
     const struct {
         const char* what;
         bool isKnown;      // the library has downloaded to the disk before
-        const char* file;  // beneath the disk; null: the disk's folder is gone, too
+        const char* file;  // beneath the disk; with "/" at the end: a folder; null: the disk's folder is gone, too
         const char* fstab;
         bool isMade;
     } cases[] = {
         {"an empty folder", true, "", Removed, false},
         {"a hidden mark of the administrator", true, "/.not-mounted", Removed, false},
+        {"a folder that was created again", true, "/Music/", Removed, false},
         {"no folder at all", true, nullptr, Removed, false},
         {"what a backup has written by mistake", true, "/backup", Listed, false},
         {"the user's files", true, "/letter", Removed, true},
         {"the first download, before the disk is mounted", false, "", Listed, false},
+        {"the first download, to a folder that was created again", false, "/Music/", Listed, false},
         {"the first download, to a folder that is in use without the disk", false, "/letter", Listed, true},
         {"an ordinary folder", false, "", Removed, true},
     };
@@ -49,8 +51,8 @@ TEST_F(TargetFolder, IsOnlyMadeIfItsMissingDiskWasGivenUp) {
         SCOPED_TRACE(test.what);
         SettingsSingleton::instance()->setValue(Key, test.isKnown ? QStringList{disk} : QStringList());
         QDir(disk).removeRecursively();
-        if (test.file) QDir().mkpath(disk);
-        if (test.file && *test.file) writeFile(disk + test.file, "text");
+        if (test.file) QDir().mkpath(disk + QString(test.file).section('/', 0, -2));
+        if (test.file && *test.file && !QString(test.file).endsWith('/')) writeFile(disk + test.file, "text");
         const QByteArray place = disk.toUtf8().replace(' ', "\\040");
         writeFile(system.filePath("etc/fstab"), QByteArray(test.fstab).replace("%1", place));
         for (int times = 0; times < 2; ++times) {

@@ -1,6 +1,7 @@
 #include "transfer/targetfolder.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QHash>
@@ -37,18 +38,24 @@ static bool isInFstabAt(const QString& folder) {
     return isInFstab(place.isEmpty() ? folder : place);
 }
 
+// Returns whether the user has no files in this folder or below it. Folders don't count: while a disk isn't mounted, the
+// user may create a download folder again that seems to be gone.
+static bool isUnused(const QString& folder) {
+    return !QDirIterator(folder, QDir::Files, QDirIterator::Subdirectories).hasNext();
+}
+
 // Returns the folder for the disk on which this path lies, or would lie if that disk were mounted. Empty for the disk
 // with the user's home, which is always there.
 static QString diskAbove(QString path) {
     const QString home = QDir::homePath() + '/';
     for (; !path.isEmpty() && !home.startsWith(path + '/'); path.truncate(path.lastIndexOf('/')))
-        if (isMountPoint(path) || (QDir(path).isEmpty() && isInFstabAt(path))) return path;
+        if (isMountPoint(path) || (isInFstabAt(path) && isUnused(path))) return path;
     return {};
 }
 
 // Returns whether the user has replaced a missing disk by an ordinary folder. While a disk is only not mounted, its
-// folder is usually empty. But programs may have written to it by mistake, so a disk in /etc/fstab still counts.
-static bool isGivenUp(const QString& disk) { return !QDir(disk).isEmpty() && !isInFstabAt(disk); }
+// folder usually has no files. But programs may have written to it by mistake, so a disk in /etc/fstab still counts.
+static bool isGivenUp(const QString& disk) { return !isUnused(disk) && !isInFstabAt(disk); }
 
 void chooseForDownloads(const QString& folder) {
     const QString path = wholePath(folder), disk = diskAbove(path);

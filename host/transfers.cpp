@@ -250,7 +250,7 @@ QStringList Transfers::adviceOnMissing() {
             if (tasks::hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
             if (reason->error == result::LocalParentMissing)
                 return {
-                    "Mount the folder's disk, then run the same command again.",
+                    "Mount the folder's disk, or make the folder again. Then run the same command again.",
                     "If the folder needs no disk any more, put a file into it, and remove the disk from /etc/fstab."};
             const bool canHelp =
                 reason->operType != OperUpload || !tasks::isGone(*reason) || tasks::isDeleted(*reason, *task);

@@ -8,6 +8,7 @@
 #include "base/async/threadretries.h"
 #include "base/files/cxfileinfo.h"
 #include "base/mapped.h"
+#include "base/results.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
@@ -359,6 +360,9 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             again << requestFor(drive, item, item->getname());
         else
             noteFormer(QFileInfo(left->getlocalPath()).path() + '/' + safeLocalName(left->getname()));
+        // Only a new request lets the library notice that the user has given up the folder's missing disk.
+        if (!RemoteDrive::isFolder(item) && left->error == result::LocalParentMissing)
+            again << requestFor(drive, item, left->getname());
     }
     const auto download = [&](const QVector<CloudH5DownloadRequest>& chosen) {
         if (!chosen.isEmpty()) await([&] { return drive.download(chosen, target); }, folder);

@@ -166,7 +166,7 @@ const Meaning meanings[] = {
      Nothing,
      Kind::Other,
      {FileInUse}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."),
+    {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created, or its disk isn't mounted."),
      Nothing,
      Kind::OfMachine,
      {LocalParentMissing}},

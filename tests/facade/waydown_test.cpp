@@ -580,7 +580,7 @@ TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     SettingsSingleton::instance()->setValue("DownloadDisks", QStringList());
 }
 
-TEST_F(WayDown, ADiskIsGivenUpByChoosingItsFolderAgainNotByOpeningADocument) {
+TEST_F(WayDown, NothingComesBeneathAMissingDiskUnlessItsFolderIsInUseWithoutIt) {
     service.put("a.txt", "text");
     disk().setDefaultDownloadDir(path("down"));
     const auto disks = [] { return SettingsSingleton::instance()->getValue("DownloadDisks").toStringList(); };
@@ -600,7 +600,14 @@ TEST_F(WayDown, ADiskIsGivenUpByChoosingItsFolderAgainNotByOpeningADocument) {
             return tasks.size() == 1 && tasks[0]->error == task::LocalParentMissing;
         })) << isMount;
     }
+    EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down/below"), {}), 0);
+    EXPECT_TRUE(eventually([] {
+        const auto tasks = cache().book().all();
+        return tasks.size() == 2 && tasks[1]->error == task::LocalParentMissing;
+    }));
     EXPECT_EQ(localTree(path("down")), FileTree());
+
+    put("down/letter", "The user has given the disk up.");
     EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down/below"), {}), 0);
     EXPECT_TRUE(eventually([&] { return readFile(path("down/below/a.txt")) == "text"; }));
     EXPECT_EQ(disks(), QStringList());

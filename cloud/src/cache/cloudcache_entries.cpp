@@ -68,8 +68,14 @@ int CloudCache::downloadNumber(int id) const {
 
 QList<CloudCache::NodePtr> CloudCache::transfersAt(const QString& localPath) const {
     QVector<int> ids;
-    for (const int account : childrenOf(treeRoot))
-        ids += treeStore().fetchId(localPath, getFinishList(account), CloudDb::localPath);
+    SqlQuery rows(treeStore().db());
+    for (const int account : childrenOf(treeRoot)) {
+        // The index over localPath only has rows that aren't empty there. "+pid" prevents SQLite from using the index
+        // over pid instead, in which it would read all finished transfers.
+        rows.run("SELECT id FROM CloudFile WHERE localPath=? AND localPath<>'' AND +pid=? ORDER BY id", localPath,
+                 getFinishList(account));
+        while (rows.next()) ids << rows.intValue(0);
+    }
     return at(ids);
 }
 

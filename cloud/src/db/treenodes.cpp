@@ -78,6 +78,8 @@ const Table<CloudFileBase>& treeNodes() {
             {"idxPidType", "pid, type, name"},
             {"idxPidOrder", "pid, taskStartTime, id, type"},  // enough to list a node's children without the table
             {"idxMD5", "MD5"},
+            // Only transfers have a local path. Without the others, it costs nothing to list a folder.
+            {"idxLocalPath", "localPath", Index::EveryStart, false, "localPath<>''"},
         });
     return table;
 }

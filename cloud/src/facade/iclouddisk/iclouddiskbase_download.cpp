@@ -149,10 +149,10 @@ int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) 
 int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
     const QString dir = node && node->getplsid().isEmpty() ? node->getdownRootDir() : QString();
     if (!dir.isEmpty()) {
-        if (openMode)
-            CXDir::mkpath(dir);
-        else
+        if (!openMode)
             chooseForDownloads(dir);
+        else if (!isWithoutItsDisk(dir))
+            CXDir::mkpath(dir);
     }
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;

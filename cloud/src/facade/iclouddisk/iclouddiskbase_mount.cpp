@@ -232,7 +232,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (drive().downloadNumber() > limits::MostTransfers)
         return REFUSED(download::ListFull) << " sid = " << file->getsid() << ", name = " << file->getname()
                                            << " number downloaded is bigger than " << limits::MostTransfers;
-    if (isByItself && openMode) CXDir::mkpath(localDir);
+    if (isByItself && openMode && !isWithoutItsDisk(localDir)) CXDir::mkpath(localDir);
     if (isByItself && !openMode) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(*file, localDir)) return 0;

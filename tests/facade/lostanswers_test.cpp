@@ -591,6 +591,32 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {
     }
 }
 
+// The user saves files while the service confirms them, and requests them again. The new content must replace the old.
+TEST_P(LostAnswers, FilesThatAreSavedAndRequestedAgainWhileTheyAreConfirmedArriveOnce) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an edited file becomes a second one";
+    const QStringList names{"alone", "2", "3", "4"};  // the first one is confirmed by itself, the others together
+    for (const QString& name : names) put(name, "older text of " + name.toUtf8());
+    HeldRequest first(service, "omplete");
+    ASSERT_EQ(upload(names[0]), 0);
+    ASSERT_TRUE(eventually([&] { return bool(first.hasCome); }));
+    HeldRequest next(service, "omplete");
+    const auto areSent = [&] {
+        const auto all = tasks().book().all();
+        return std::all_of(all.begin(), all.end(), [](const auto& task) { return task->status == STATUS_UP_COMMIT; });
+    };
+    for (const QString& name : names.mid(1)) ASSERT_EQ(upload(name), 0);
+    ASSERT_TRUE(eventually([&] { return next.hasCome && areSent(); }));
+    for (const QString& name : names) {
+        put(name, "newer and longer text of " + name.toUtf8());
+        ASSERT_EQ(upload(name), 0);
+    }
+    first.mayGoOn = next.mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    FileTree wanted;
+    for (const QString& name : names) wanted[name.toStdString()] = localContent(path(name));
+    EXPECT_EQ(space.tree(), wanted);
+}
+
 // The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there, or
 // edits it. Only a deleted file may be uploaded again.
 TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownIsUploadedAgain) {

@@ -94,12 +94,8 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
     const QVector<FilePtr> tasks = m_uploadingTask->named(psid, name);
     lock.unlock();
     for (const FilePtr& task : tasks) {
-        if (store.at(task->getlsid()) != task) continue;  // deleted since, or a task of the other drive
-        const auto file = task.dynamicCast<CloudFile>();
-        // All bytes are sent and the file has changed since: this task won't upload the new content.
-        const bool isOld =
-            file && file->status == STATUS_UP_COMMIT && !same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
-        if (!isOld && isMeant(*task)) return task;
+        const bool isHere = store.at(task->getlsid()) == task;  // false if deleted since, or a task of the other drive
+        if (isHere && isMeant(*task)) return task;
     }
     return {};
 }

@@ -596,25 +596,48 @@ TEST_P(LostAnswers, FilesThatAreSavedAndRequestedAgainWhileTheyAreConfirmedArriv
     if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an edited file becomes a second one";
     const QStringList names{"alone", "2", "3", "4"};  // the first one is confirmed by itself, the others together
     for (const QString& name : names) put(name, "older text of " + name.toUtf8());
-    HeldRequest first(service, "omplete");
-    ASSERT_EQ(upload(names[0]), 0);
-    ASSERT_TRUE(eventually([&] { return bool(first.hasCome); }));
-    HeldRequest next(service, "omplete");
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete", {}, 1, Requests::Always}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
     const auto areSent = [&] {
         const auto all = tasks().book().all();
         return std::all_of(all.begin(), all.end(), [](const auto& task) { return task->status == STATUS_UP_COMMIT; });
     };
+    ASSERT_EQ(upload(names[0]), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
     for (const QString& name : names.mid(1)) ASSERT_EQ(upload(name), 0);
-    ASSERT_TRUE(eventually([&] { return next.hasCome && areSent(); }));
+    ASSERT_TRUE(eventually(areSent));
     for (const QString& name : names) {
         put(name, "newer and longer text of " + name.toUtf8());
         ASSERT_EQ(upload(name), 0);
     }
-    first.mayGoOn = next.mayGoOn = true;
+    mayGoOn = true;
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     FileTree wanted;
     for (const QString& name : names) wanted[name.toStdString()] = localContent(path(name));
     EXPECT_EQ(space.tree(), wanted);
+    service.clearFaults();
+}
+
+// While the service confirms a picture, the user exchanges the memory card. The picture with the same path on the next
+// card must be uploaded, too.
+TEST_P(LostAnswers, APictureOfTheNextMemoryCardIsUploadedBesideOneThatIsConfirmed) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an upload isn't marked as sent";
+    const MemoryCard card("7F36-734E");
+    put("card/1.jpg", "first");
+    HeldRequest held(service, "omplete");
+    ASSERT_EQ(upload("card/1.jpg"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    ASSERT_TRUE(QDir().rename(path("card"), path("first")));
+    card.exchange("1A2B-3C4D");
+    put("card/1.jpg", "picture of the next card");
+    ASSERT_EQ(upload("card/1.jpg"), 0);
+    held.mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("first/1.jpg")), 1);
+    EXPECT_EQ(count(path("card/1.jpg")), 1);
 }
 
 // The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there, or

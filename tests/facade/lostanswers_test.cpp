@@ -30,10 +30,12 @@ struct Meanwhile {
     bool isEdited = false;         // the local file changes
 };
 
-// Keeps the service from working on the next request of this kind until mayGoOn is true.
+// Keeps the service from working on the next request of this kind until mayGoOn is true. With &Cloud::after, only the
+// answer has to wait.
 struct HeldRequest {
-    HeldRequest(Cloud& service, const QString& kind) {
-        service.before({kind}, [this] {
+    using When = void (Cloud::*)(const Requests&, const std::function<void()>&);
+    HeldRequest(Cloud& service, const QString& kind, When when = &Cloud::before) {
+        (service.*when)({kind}, [this] {
             hasCome = true;
             eventually([this] { return bool(mayGoOn); });
         });
@@ -588,6 +590,35 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {
             space.remove(name);
         ASSERT_EQ(upload(name), 0);
         EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has(name); }));
+    }
+}
+
+// The user stops a file when the service has stored it, but the answer isn't here yet. The file must count as uploaded.
+TEST_P(LostAnswers, AFileThatIsStoppedTooLateCountsAsUploaded) {
+    const bool hasReport = GetParam() <= Target::NewGroup || GetParam() == Target::Mounted;
+    const bool isOfTree = GetParam() == Target::ClassicTree;
+    const QString create = hasReport ? "reate" : isOfTree ? "IUploadAndDownload" : "UploadURL";
+    const QString store = hasReport ? "omplete" : "/upload/";
+    const struct {
+        QString name, last;  // the last request is the one that stores the file
+        QByteArray content;
+    } cases[] = {
+        {"known.jpg", create, "known"}, {"small.jpg", store, "small"}, {"large.jpg", store, QByteArray(700000, 'x')}};
+    for (const auto& [name, last, content] : cases) {
+        SCOPED_TRACE(name.toStdString());
+        put(name, content);
+        HeldRequest held(service, last, &Cloud::after);
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+        const CloudFileBasePtr task = tasks().book().uploadsOf(path(name)).value(0);
+        ASSERT_TRUE(task);
+        stopAll();
+        EXPECT_EQ(task->status, int(STATUS_UP_STOP));
+        held.mayGoOn = true;
+        EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_FINISH; }));
+        EXPECT_EQ(count(path(name)), 1);
+        ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+        service.clearFaults();
     }
 }
 

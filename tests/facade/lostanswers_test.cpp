@@ -619,6 +619,15 @@ TEST_P(LostAnswers, AFileThatIsStoppedTooLateCountsAsUploaded) {
         EXPECT_EQ(count(path(name)), 1);
         ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
         service.clearFaults();
+
+        if (last == create) continue;  // the service knew the content, so there is no upload to take over
+        // The user requests it again. Where an edited file replaces its older version, they have edited it meanwhile.
+        const size_t before = space.tree().size();
+        if (GetParam() <= Target::NewGroup) put(name, "edited " + name.toUtf8());
+        ASSERT_EQ(upload(name), 0);
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_EQ(count(path(name)), 1);
+        EXPECT_EQ(space.tree().size(), before);
     }
 }
 

@@ -142,8 +142,9 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
         if (code == task::Ok && hasArrivedAfterStop(step, e)) {
-            m_store.forgetDeleted(e.record->id);
+            if (const auto file = m_task.dynamicCast<CloudFile>()) file->hasComeAfterStop = 1;
             step.finish(e, m_task->status2 == STAGE_RAPID ? STAGE_RAPID : STAGE_DONE);
+            m_store.forgetDeleted(e.record->id);  // after finish(): a command that adds the id then looks at the state
             ending = Ending::Finished;
         }
         if (e.isOver()) return;

@@ -39,7 +39,8 @@ bool ICloudDiskBase::prepareRescan(TaskStore& tasks, const FilePtr& folder) {
     QVector<QString> leftOut, changed;
     QVector<TaskRows::Due> gone;
     for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
-        if (isWrittenSinceSent(*task)) changed.append(task->getlsid());
+        // What is over is compared below: each comparison asks the disk, and there may be thousands of files.
+        if (!task::isOver(task->status) && isWrittenSinceSent(*task)) changed.append(task->getlsid());
         const auto file = task.dynamicCast<CloudFile>();
         const bool isOver = task::isOver(task->status);
         const bool mayReplace =

@@ -369,11 +369,12 @@ TEST_F(Commands, AFileThatChangesAfterItWasSentIsUploadedAgain) {
     beginUpload("a.txt");
     same::noteStamp(*task("a.txt").staticCast<CloudFile>(), fileStamp(path("a.txt")));
     book().setStatus({lsid("a.txt")}, STATUS_UP_COMMIT);
-    for (const int tasks : {1, 2}) {
-        ASSERT_EQ(uploadAll({path("a.txt")}), 0);
-        EXPECT_EQ(book().all().size(), tasks);
-        put("a.txt", "changed");
-    }
+    ASSERT_EQ(uploadAll({path("a.txt")}), 0);
+    put("a.txt", "changed");
+    ASSERT_EQ(uploadAll({path("a.txt")}), 0);
+    EXPECT_EQ(book().all().size(), 1);
+    transfers.unblock();
+    EXPECT_TRUE(eventually([&] { return transfers.done().count("a.txt") == 2; }));
 }
 
 TEST_F(Commands, WhatIsStoppedOrClearedIsntUploadedWithTheNextScan) {

@@ -30,10 +30,12 @@ struct Meanwhile {
     bool isEdited = false;         // the local file changes
 };
 
-// Keeps the service from working on the next request of this kind until mayGoOn is true.
+// Keeps the service from working on the next request of this kind until mayGoOn is true. With &Cloud::after, only the
+// answer has to wait.
 struct HeldRequest {
-    HeldRequest(Cloud& service, const QString& kind) {
-        service.before({kind}, [this] {
+    using When = void (Cloud::*)(const Requests&, const std::function<void()>&);
+    HeldRequest(Cloud& service, const QString& kind, When when = &Cloud::before) {
+        (service.*when)({kind}, [this] {
             hasCome = true;
             eventually([this] { return bool(mayGoOn); });
         });
@@ -589,6 +591,93 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {
         ASSERT_EQ(upload(name), 0);
         EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has(name); }));
     }
+}
+
+// The user stops a file when the service has stored it, but the answer isn't here yet. The file must count as uploaded.
+TEST_P(LostAnswers, AFileThatIsStoppedTooLateCountsAsUploaded) {
+    const bool hasReport = GetParam() <= Target::NewGroup || GetParam() == Target::Mounted;
+    const bool isOfTree = GetParam() == Target::ClassicTree;
+    const QString create = hasReport ? "reate" : isOfTree ? "IUploadAndDownload" : "UploadURL";
+    const QString store = hasReport ? "omplete" : "/upload/";
+    const struct {
+        QString name, last;  // the last request is the one that stores the file
+        QByteArray content;
+    } cases[] = {
+        {"known.jpg", create, "known"}, {"small.jpg", store, "small"}, {"large.jpg", store, QByteArray(700000, 'x')}};
+    for (const auto& [name, last, content] : cases) {
+        SCOPED_TRACE(name.toStdString());
+        put(name, content);
+        HeldRequest held(service, last, &Cloud::after);
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+        const CloudFileBasePtr task = tasks().book().uploadsOf(path(name)).value(0);
+        ASSERT_TRUE(task);
+        stopAll();
+        EXPECT_EQ(task->status, int(STATUS_UP_STOP));
+        held.mayGoOn = true;
+        EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_FINISH; }));
+        EXPECT_EQ(count(path(name)), 1);
+        ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+        service.clearFaults();
+
+        if (last == create) continue;  // the service knew the content, so there is no upload to take over
+        // The user requests it again. Where an edited file replaces its older version, they have edited it meanwhile.
+        const size_t before = space.tree().size();
+        if (GetParam() <= Target::NewGroup) put(name, "edited " + name.toUtf8());
+        ASSERT_EQ(upload(name), 0);
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_EQ(count(path(name)), 1);
+        EXPECT_EQ(space.tree().size(), before);
+    }
+}
+
+// The user saves files while the service confirms them, and requests them again. The new content must replace the old.
+TEST_P(LostAnswers, FilesThatAreSavedAndRequestedAgainWhileTheyAreConfirmedArriveOnce) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an edited file becomes a second one";
+    const QStringList names{"alone", "2", "3", "4"};  // the first one is confirmed by itself, the others together
+    for (const QString& name : names) put(name, "older text of " + name.toUtf8());
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete", {}, 1, Requests::Always}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    const auto areSent = [&] {
+        const auto all = tasks().book().all();
+        return std::all_of(all.begin(), all.end(), [](const auto& task) { return task->status == STATUS_UP_COMMIT; });
+    };
+    ASSERT_EQ(upload(names[0]), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    for (const QString& name : names.mid(1)) ASSERT_EQ(upload(name), 0);
+    ASSERT_TRUE(eventually(areSent));
+    for (const QString& name : names) {
+        put(name, "newer and longer text of " + name.toUtf8());
+        ASSERT_EQ(upload(name), 0);
+    }
+    mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    FileTree wanted;
+    for (const QString& name : names) wanted[name.toStdString()] = localContent(path(name));
+    EXPECT_EQ(space.tree(), wanted);
+    service.clearFaults();
+}
+
+// While the service confirms a picture, the user exchanges the memory card. The picture with the same path on the next
+// card must be uploaded, too.
+TEST_P(LostAnswers, APictureOfTheNextMemoryCardIsUploadedBesideOneThatIsConfirmed) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an upload isn't marked as sent";
+    const MemoryCard card("7F36-734E");
+    put("card/1.jpg", "first");
+    HeldRequest held(service, "omplete");
+    ASSERT_EQ(upload("card/1.jpg"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    ASSERT_TRUE(QDir().rename(path("card"), path("first")));
+    card.exchange("1A2B-3C4D");
+    put("card/1.jpg", "picture of the next card");
+    ASSERT_EQ(upload("card/1.jpg"), 0);
+    held.mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("first/1.jpg")), 1);
+    EXPECT_EQ(count(path("card/1.jpg")), 1);
 }
 
 // The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there, or

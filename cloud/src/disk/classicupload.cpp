@@ -1,5 +1,6 @@
 #include "disk/classicupload.h"
 
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
@@ -20,6 +21,7 @@
 #include "transfer/quicksend.h"
 
 constexpr int TakeFreeName = 2;
+constexpr int MsForLastAnswer = 3000;
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
@@ -265,12 +267,21 @@ qint64 ClassicUpload::send() {
     QMap<QString, QString> headers;
     m_target.client->fillUploadFileHeadEx(headers, request, UploadSource);
     if (!net::mayCarryLogin(request.url)) headers.remove("Authorization");
+    // When the service has all bytes, it stores the file even if the upload is stopped. So a stopped upload waits a
+    // moment for the answer, which tells whether the file has arrived.
+    QElapsedTimer sinceStop;
+    const auto mustEnd = [&](bool awaitsAnswer) {
+        if (!isStopped()) return false;
+        if (!sinceStop.isValid()) sinceStop.start();
+        return !awaitsAnswer || sinceStop.hasExpired(MsForLastAnswer);
+    };
     const bool isSent = request.pos == 0 && m_stamp.size <= largestQuickSend &&
                         quickPost(
-                            request.url, m_path, m_stamp.size, [this] { return !isStopped(); }, headers);
+                            request.url, m_path, m_stamp.size, [&] { return !mustEnd(true); }, headers);
     qint64 code = task::Ok;
     if (!isSent) {
-        FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1, [this] { return isStopped(); });
+        FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1,
+                              [&] { return mustEnd(uploader.awaitsAnswer()); });
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
     } else if (hasChanged()) {
         code = result::FileChanged;

@@ -45,6 +45,8 @@ static Tasks stopInBook(const Tasks& named) {
     cache().book().stop(lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::rowsOf(stopped));
+    for (const CloudFileBasePtr& task : stopped)  // an upload may arrive in spite of the stop, even just now
+        if (!isStopped(task)) cache().forgetDeleted(task->id);
     return stopped;
 }
 

@@ -157,6 +157,22 @@ TEST_F(UploadScan, FailsIfItsFolderVanishesAndFindsTheRestTheNextTime) {
     }
 }
 
+// The memory card is mounted below the uploaded folder. It vanishes when some of its files have tasks.
+TEST_F(UploadScan, FindsTheNextTimeWhatWasInAFolderBelowThatVanished) {
+    constexpr int Files = 500;  // more than get their tasks at once
+    put("a/card/below", "1");   // sorted first
+    for (int i = 1; i < Files; ++i) put(QString("a/card/f%1").arg(i), "1");
+    choose("a");
+    exchange = [this](const CloudFileBasePtr&) { EXPECT_TRUE(QDir().rename(path("a/card"), path("b"))); };
+    EXPECT_EQ(scan(), task::Ok);
+    const int early = found->size();
+    EXPECT_EQ(named("card")->error, task::LocalFileMissing);
+    ASSERT_TRUE(QDir().rename(path("b"), path("a/card")));
+    tasks.book().start({"top"});
+    EXPECT_EQ(scan(false), task::Ok) << "nobody has asked for it";
+    EXPECT_EQ(early + found->size(), Files + 1) << "the files and their folder";
+}
+
 // Build tools delete a folder and make it again.
 TEST_F(UploadScan, TakesTheNewFilesOfAFolderThatWasMadeAgainMeanwhile) {
     put("a/below/old", "1");

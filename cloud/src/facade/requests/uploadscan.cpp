@@ -37,7 +37,7 @@ public:
     qint64 run(const FilePtr& folder) {
         list(folder);
         m_pool->waitForIdle();
-        for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
+        for (int looks = 1; lookAgain(looks < upload::MostLooks); ++looks) m_pool->waitForIdle();
         m_pool->stop();
         // The user may have taken out the memory card before all files were found. As the scan has failed then, the next
         // start looks for the others. The path ends in "/." because the folder may be a link to the card.
@@ -102,14 +102,22 @@ private:
     }
 
     // Lists the folders again that have changed since they were listed: a file that was renamed meanwhile may have been
-    // missed under both names. Returns false if it has listed none.
-    bool lookAgain() {
-        QVector<FilePtr> changed;
+    // missed under both names. Returns false if it has listed none. Then folders that have vanished are marked as failed,
+    // so that the next start looks for their other files. They may lie on a memory card that has lost its contact.
+    bool lookAgain(bool mayList) {
+        QVector<FilePtr> changed, gone;
         const auto known = m_changed.get();
-        for (auto folder = known.cbegin(); folder != known.cend() && !mustStop(); ++folder)
-            if (const qint64 now = changeOf(*folder.key()); now != Unknown && now != folder.value())
-                changed.append(folder.key());
-        if (changed.isEmpty() || mustStop()) return false;
+        for (auto folder = known.cbegin(); folder != known.cend() && !mustStop(); ++folder) {
+            const qint64 now = changeOf(*folder.key());
+            if (now != Unknown && now != folder.value() && mayList) changed.append(folder.key());
+            if (now == Unknown && now == folder.value()) gone.append(folder.key());
+        }
+        if (mustStop()) return false;
+        if (changed.isEmpty()) {
+            for (const FilePtr& folder : qAsConst(gone))
+                if (folder->scanFinished != SCAN_INCOMPLETE) failListing(folder, upload::Code(task::LocalFileMissing));
+            return false;
+        }
         NetClient::pause(upload::PauseBetweenLooksMs);
         for (const FilePtr& folder : qAsConst(changed)) list(folder, Look::Again);
         return true;

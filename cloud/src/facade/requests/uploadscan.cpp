@@ -101,16 +101,22 @@ private:
         return true;
     }
 
+    // Returns whether the folder was on a memory card that is mounted below the top folder. If such a folder vanishes,
+    // the card may have lost its contact. Other folders were deleted, as build tools do all the time.
+    bool wasOnOwnCard(const CloudFileBase& folder) const {
+        return !same::isFolderKnown(folder) && same::isOtherFolder(folder, *m_root);
+    }
+
     // Lists the folders again that have changed since they were listed: a file that was renamed meanwhile may have been
-    // missed under both names. Returns false if it has listed none. Then folders that have vanished are marked as failed,
-    // so that the next start looks for their other files. They may lie on a memory card that has lost its contact.
+    // missed under both names. Returns false if it has listed none. Then folders that were on a lost memory card are
+    // marked as failed, so that the next start looks for their other files.
     bool lookAgain(bool mayList) {
         QVector<FilePtr> changed, gone;
         const auto known = m_changed.get();
         for (auto folder = known.cbegin(); folder != known.cend() && !mustStop(); ++folder) {
             const qint64 now = changeOf(*folder.key());
             if (now != Unknown && now != folder.value() && mayList) changed.append(folder.key());
-            if (now == Unknown && now == folder.value()) gone.append(folder.key());
+            if (now == Unknown && now == folder.value() && wasOnOwnCard(*folder.key())) gone.append(folder.key());
         }
         if (mustStop()) return false;
         if (changed.isEmpty()) {

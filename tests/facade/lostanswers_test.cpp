@@ -611,7 +611,8 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownIsUploadedAgain) {
         isDeleted ? space.remove(name) : isMoved ? space.move(name, "other") : space.put(name, "by a relative");
         const FileTree there = space.tree();
         service.clearFaults();
-        for (const char* list : {"ContentList", "ICatalog"}) service.fail(503, {list, {}, 1, Requests::Always});
+        for (const char* question : {"ContentList", isMoved ? "devapp/IContent" : "ICatalog"})
+            service.fail(503, {question, {}, 1, Requests::Always});
         startHeld();
         ASSERT_TRUE(eventually([&] { return service.requests("ContentList") + service.requests("ICatalog") > 0; }));
         EXPECT_TRUE(eventually([&] { return isHeld(); }));

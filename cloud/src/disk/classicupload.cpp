@@ -93,9 +93,8 @@ qint64 ClassicUpload::findArrived() {
         const bool isFolderGone = code == task::UnknownToClassic;
         if (code != task::Ok && !isFolderGone) return code;
         const qint64 elsewhere = findMoved();
-        if (elsewhere == task::Ok || task::isUnreachable(elsewhere) || task::isOfLogin(elsewhere)) return elsewhere;
-        if (isFolderGone) return task::ParentMissing;
-        if (look == Looks) return task::ParentMissing;
+        if (!task::isLasting(elsewhere)) return elsewhere;  // it exists, or nobody knows
+        if (isFolderGone || look == Looks) return task::ParentMissing;
         NetClient::pause(1000);
         if (isStopped()) return task::StopRequested;
     }

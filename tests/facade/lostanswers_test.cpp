@@ -680,15 +680,16 @@ TEST_P(LostAnswers, APictureOfTheNextMemoryCardIsUploadedBesideOneThatIsConfirme
     EXPECT_EQ(count(path("card/1.jpg")), 1);
 }
 
-// The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there, or
-// edits it. Only a deleted file may be uploaded again.
+// The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there,
+// edits it, or moves it to another folder. Only a deleted file may be uploaded again.
 TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownIsUploadedAgain) {
     if (GetParam() < Target::OldFamily || GetParam() == Target::Mounted)
         GTEST_SKIP() << "there a file ends with a request";
     SocketExchange::setTiming({60000, 1});
-    for (const bool isDeleted : {true, false}) {
-        SCOPED_TRACE(isDeleted);
-        const QString name = isDeleted ? "deleted.txt" : "edited.txt";
+    for (const QString name : {"deleted.txt", "edited.txt", "moved.txt"}) {
+        const bool isDeleted = name == "deleted.txt", isMoved = name == "moved.txt";
+        if (isMoved && GetParam() != Target::ClassicTree) continue;  // elsewhere no file can be found by its id
+        SCOPED_TRACE(name.toStdString());
         put(name, "text of " + name.toUtf8());
         service.loseAnswer({"/upload/"});
         service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
@@ -696,17 +697,18 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownIsUploadedAgain) {
         service.fail(503, {"IUploadAndDownload", {}, 2, Requests::Always});
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return space.has(name) && isHeld(); }));
-        isDeleted ? space.remove(name) : space.put(name, "by a relative");
+        isDeleted ? space.remove(name) : isMoved ? space.move(name, "other") : space.put(name, "by a relative");
         const FileTree there = space.tree();
         service.clearFaults();
-        for (const char* list : {"ContentList", "ICatalog"}) service.fail(503, {list, {}, 1, Requests::Always});
+        for (const char* question : {"ContentList", isMoved ? "devapp/IContent" : "ICatalog"})
+            service.fail(503, {question, {}, 1, Requests::Always});
         startHeld();
         ASSERT_TRUE(eventually([&] { return service.requests("ContentList") + service.requests("ICatalog") > 0; }));
         EXPECT_TRUE(eventually([&] { return isHeld(); }));
         EXPECT_EQ(space.tree(), there) << "nobody knows whether it is gone";
         service.clearFaults();
         EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-        EXPECT_EQ(count(path(name)), isDeleted);
+        EXPECT_EQ(count(path(name)), isDeleted || isMoved);
         EXPECT_EQ(space.tree().size(), there.size() + isDeleted);
         service.forgetRequests();
     }

@@ -14,6 +14,7 @@
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/businesstype.h"
+#include "net/classic/cloudnet.h"
 #include "net/endpoint.h"
 #include "net/pds/pdsrequests.h"
 #include "net/serviceclock.h"
@@ -78,9 +79,9 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     }
 }
 
-// Checks that the finished file is still in its folder, because somebody may have deleted it. Lists the folder up to
-// three times, because a new file may appear there a moment later. Uploads that this run began less than a minute ago
-// aren't checked: there may be thousands, and each check lists the whole folder.
+// Checks that the finished file still exists, because somebody may have deleted it. Lists its folder up to three times,
+// because a new file may appear there a moment later. Uploads that this run began less than a minute ago aren't checked:
+// there may be thousands, and each check lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
@@ -91,12 +92,22 @@ qint64 ClassicUpload::findArrived() {
         QVector<CloudFileBasePtr> nodes;
         const qint64 code = m_target.list(nodes);
         if (std::any_of(nodes.begin(), nodes.end(), isIt)) return task::Ok;
-        if (code == task::UnknownToClassic) return task::ParentMissing;  // the folder is gone, too
-        if (code != task::Ok) return code;
-        if (look == Looks) return task::ParentMissing;
+        const bool isFolderGone = code == task::UnknownToClassic;
+        if (code != task::Ok && !isFolderGone) return code;
+        const qint64 elsewhere = findMoved();
+        if (!task::isLasting(elsewhere)) return elsewhere;  // it exists, or nobody knows
+        if (isFolderGone || look == Looks) return task::ParentMissing;
         NetClient::pause(1000);
         if (isStopped()) return task::StopRequested;
     }
+}
+
+// Asks for the file by its id, because somebody may have moved it to another folder. Returns 0 if it exists. Only the
+// personal disk has such a request.
+qint64 ClassicUpload::findMoved() {
+    const auto personal = m_target.client.dynamicCast<CloudNet>();
+    auto found = QSharedPointer<CloudFile>::create();
+    return personal ? personal->getContentInfo(m_file->getsid(), found) : qint64(task::ParentMissing);
 }
 
 qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {

@@ -59,34 +59,6 @@ private:
 
 // Keys in the rows of expect(): what the library had before the request. Later tasks have greater ids.
 constexpr char Keeper[] = "keeper", LatestTask[] = "latestTask", LatestSearch[] = "latestSearch";
-
-// Finds out which requests of an earlier process the library has taken.
-class TakenRequests {
-public:
-    bool contain(const QJsonObject& asked) {
-        const int kind = asked[Keeper].toInt(), before = asked[LatestTask].toInt();
-        if (kind == TaskKeeper::Classic) {
-            const QString searchBefore = asked[LatestSearch].toString();
-            if (m_search > searchBefore) return true;
-            if (!searchBefore.isEmpty()) return false;  // new tasks may be those of an earlier request for this folder
-        }
-        if (!m_latest.contains(kind)) read(kind);
-        const QHash<QString, int>& latest = m_latest[kind];
-        return latest.value(textsOf(asked).first()) > before ||
-               latest.value(textOf(asked, asked["path"].toString())) > before;
-    }
-
-private:
-    void read(int kind) {
-        QHash<QString, int>& latest = m_latest[kind];
-        const TaskKeeper* const keeper = TaskKeeper::all().value(kind);
-        for (const TaskKeeper::Task& task : keeper ? keeper->askedFor() : TransferNotes::Tasks())
-            for (const QString& text : textsOf(rowOf(task))) latest[text] = qMax(latest[text], int(task->id));
-    }
-
-    const QString m_search = classictasks::latestSearch();
-    QMap<int, QHash<QString, int>> m_latest;  // by TaskKeeper::Kind and textsOf(): the greatest id of a task
-};
 }  // namespace
 
 TransferNotes::TransferNotes()
@@ -114,7 +86,7 @@ bool TransferNotes::save() {
     const QByteArray list = QJsonDocument(all).toJson();
     QSaveFile file(m_place);
     return file.open(QFile::WriteOnly) && file.setPermissions(QFile::ReadOwner | QFile::WriteOwner) &&
-           file.write(list) == list.size() && commitWhole(file);
+           file.write(list) == list.size() && commitWhole(file) && writeNamesThrough(QFileInfo(m_place).path());
 }
 
 void TransferNotes::ask(tasklist::Kind kind, const QString& path, const QString& id) {
@@ -149,11 +121,25 @@ void TransferNotes::expect(const QVector<QString>& names, TaskKeeper::Kind kind)
 void TransferNotes::forgetTaken() {
     const auto isExpected = [](const QJsonValue& row) { return row.toObject().contains(Keeper); };
     if (std::none_of(m_stopped.begin(), m_stopped.end(), isExpected) || !CloudDiskDb::instance()->isOpen()) return;
-    TakenRequests taken;
+    QMap<int, QHash<QString, int>> latest;  // by TaskKeeper::Kind and textsOf(): the greatest id of a task
+    for (const TaskKeeper* keeper : TaskKeeper::all()) {
+        QHash<QString, int>& ids = latest[keeper->kind()];
+        for (const TaskKeeper::Task& task : keeper->askedFor())
+            for (const QString& text : textsOf(rowOf(task))) ids[text] = qMax(ids[text], int(task->id));
+    }
+    const QString search = classictasks::latestSearch();
+    const auto isTaken = [&](const QJsonObject& row) {
+        const QString searchBefore = row[LatestSearch].toString();
+        if (row[Keeper] == TaskKeeper::Classic && search > searchBefore) return true;
+        if (!searchBefore.isEmpty()) return false;  // new tasks may be those of an earlier request for this folder
+        const QHash<QString, int> ids = latest.value(row[Keeper].toInt());
+        const int id = qMax(ids.value(textsOf(row).first()), ids.value(textOf(row, row["path"].toString())));
+        return id > row[LatestTask].toInt();
+    };
     QJsonArray left;
     for (const QJsonValue& noted : qAsConst(m_stopped)) {
         QJsonObject row = noted.toObject();
-        if (isExpected(row) && taken.contain(row)) continue;
+        if (isExpected(row) && isTaken(row)) continue;
         for (const char* key : {Keeper, LatestTask, LatestSearch}) row.remove(key);
         left << row;
     }
@@ -198,7 +184,8 @@ bool TransferNotes::hasStoppedIn(const TaskKeeper::Task& task) const {
         m_known = m_stopped;
         m_texts.clear();
         for (const QJsonValue& row : qAsConst(m_stopped))
-            for (const QString& text : textsOf(row)) m_texts << text;
+            for (const QString& text : row[tasklist::IsInterrupted].toBool() ? QStringList() : textsOf(row))
+                m_texts << text;
     }
     if (m_texts.isEmpty()) return false;
     const QJsonObject folder = rowOf(task);

@@ -28,6 +28,8 @@ public:
     void forgetTaken();
 
     const QJsonArray& stopped() const { return m_stopped; }  // rows for tasklist::read()
+    // Returns whether the user has stopped this task or something in its folder. An interrupted request doesn't count: it
+    // may be a later one for the same files, and says nothing about this task.
     bool hasStoppedIn(const TaskKeeper::Task& task) const;
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
     // killed in between. Files in a folder that is noted get no notes of their own.

@@ -299,7 +299,6 @@ TEST_P(HostKilled, AFileThatIsDownloadedTwiceReplacesNoEdit) {
     }
 }
 
-// The folder contains a file whose name the service refuses.
 struct HostKilledEarly : HostSpaces {
     // Kills the program as soon as it opens the file or folder `opened`, or something in that folder.
     void killAtOpening(const QString& opened, const QStringList& arguments) {
@@ -317,6 +316,7 @@ struct HostKilledEarly : HostSpaces {
     void expectAll(const QStringList& arguments, const std::function<bool()>& haveAllArrived) {
         const Outcome left = run({"tasks"}, config);
         EXPECT_EQ(left.code == 0, haveAllArrived()) << left.output.toStdString() << left.problems.toStdString();
+        EXPECT_FALSE(left.output.contains("\nstopped ")) << left.output.toStdString();
         if (left.output.contains("interrupted")) inSpace(arguments);
         inSpace({"tasks"});
         EXPECT_TRUE(haveAllArrived());
@@ -356,9 +356,22 @@ TEST_P(HostKilledEarly, WhatWasStillComparedIsNotForgotten) {
     expectAll(get, [&] { return QFile::exists(path("back/film (1)")); });
     EXPECT_EQ(QDir(path("back")).entryList(QDir::Files), QStringList({"film", "film (1)", "note"}));
 }
+
+// An earlier upload of the folder still goes on. The request that is interrupted is for another folder of the cloud.
+TEST_P(HostKilledEarly, AnInterruptedRequestStopsNoEarlierOne) {
+    Drive drive = shared();
+    inSpace({"mkdir", "other"});
+    write("tree/film", noise(20_MiB));
+    for (int i = 0; i < 100; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    killAfter(5_MiB, {"put", "tree"});
+    const QStringList put{"put", "tree", "/other"};
+    killAtOpening("tree", put);
+    expectAll(put, [&] { return drive.has("tree/film") && drive.has("other/tree/film"); });
+}
 INSTANTIATE_TEST_SUITE_P(Every, HostKilledEarly,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
+// The folder contains a file whose name the service refuses.
 struct HostRefused : HostSpaces {
     void SetUp() override {
         write("tree/good", "1");

@@ -33,6 +33,7 @@ Transfers::Transfers() {
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
+    notes.forgetTaken();
 }
 
 void Transfers::goOn(const std::function<void()>& atFirst) {
@@ -214,7 +215,13 @@ bool Transfers::endWork() {
     return reportEnded() && classictasks::hasFoundAll();
 }
 
-Transfers::~Transfers() { endWork(); }
+Transfers::~Transfers() {
+    if (notes.isAsking()) {  // the request has failed, and the user is told why: it wasn't interrupted
+        notes.haveAsked(false);
+        notes.save();
+    }
+    endWork();
+}
 
 Failure Transfers::interrupted(bool isAllAskedFor) {
     const bool haveAllEnded = endWork() && isAllAskedFor && missing.isEmpty();

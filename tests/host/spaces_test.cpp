@@ -1,6 +1,8 @@
 // Transfers and other commands in each space of an account.
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/inotify.h>
 #include <sys/resource.h>
 
 #include <QDeadlineTimer>
@@ -296,6 +298,78 @@ TEST_P(HostKilled, AFileThatIsDownloadedTwiceReplacesNoEdit) {
         EXPECT_EQ(localTree(path(folder)), expected) << folder.toStdString();
     }
 }
+
+struct HostKilledEarly : HostSpaces {
+    // Kills the program as soon as it opens the file or folder `opened`, or something in that folder.
+    void killAtOpening(const QString& opened, const QStringList& arguments) {
+        const int opens = inotify_init1(IN_CLOEXEC);
+        ASSERT_NE(inotify_add_watch(opens, path(opened).toUtf8(), IN_OPEN), -1);
+        QProcess process;
+        start(process, call(arguments), config);
+        pollfd sign{opens, POLLIN, 0};
+        EXPECT_EQ(poll(&sign, 1, 120000), 1);
+        process.kill();
+        finish(process);
+        close(opens);
+    }
+    // "tasks" may only succeed if all has arrived. Otherwise its advice must help.
+    void expectAll(const QStringList& arguments, const std::function<bool()>& haveAllArrived) {
+        const Outcome left = run({"tasks"}, config);
+        EXPECT_EQ(left.code == 0, haveAllArrived()) << left.output.toStdString() << left.problems.toStdString();
+        EXPECT_FALSE(left.output.contains("\nstopped ")) << left.output.toStdString();
+        if (left.output.contains("interrupted")) inSpace(arguments);
+        inSpace({"tasks"});
+        EXPECT_TRUE(haveAllArrived());
+    }
+};
+
+// While the program counts the files of a folder, the library has no tasks for them yet.
+TEST_P(HostKilledEarly, WhatWasStillCountedIsNotForgotten) {
+    Drive drive = shared();
+    for (int i = 0; i < 100; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    const QStringList put{"put", "tree"};
+    const auto isThere = [&] { return drive.tree() == asItIsHere("tree"); };
+    killAtOpening("tree", put);
+    expectAll(put, isThere);
+}
+
+// The library knows the folder, but hasn't looked for new files in it yet.
+TEST_P(HostKilledEarly, WhatWasAddedToAnInterruptedFolderIsNotForgotten) {
+    Drive drive = shared();
+    write("tree/film", noise(20_MiB));
+    const QStringList put{"put", "tree"};
+    killAfter(5_MiB, put);
+    for (int i = 0; i < 100; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    killAtOpening("tree", put);
+    expectAll(put, [&] { return drive.tree() == asItIsHere("tree"); });
+}
+
+// Before a download, the program compares the file with the user's own one of that name, which can take long.
+TEST_P(HostKilledEarly, WhatWasStillComparedIsNotForgotten) {
+    Drive drive = shared();
+    drive.put("film", noise(20_MiB, 1));
+    drive.put("note", "text");
+    write("back/film", noise(20_MiB, 2));
+    write("back/note", "text");
+    const QStringList get{"get", "film", "note", "back"};
+    killAtOpening("back/film", get);
+    expectAll(get, [&] { return QFile::exists(path("back/film (1)")); });
+    EXPECT_EQ(QDir(path("back")).entryList(QDir::Files), QStringList({"film", "film (1)", "note"}));
+}
+
+// An earlier upload of the folder still goes on. The request that is interrupted is for another folder of the cloud.
+TEST_P(HostKilledEarly, AnInterruptedRequestStopsNoEarlierOne) {
+    Drive drive = shared();
+    inSpace({"mkdir", "other"});
+    write("tree/film", noise(20_MiB));
+    for (int i = 0; i < 100; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    killAfter(5_MiB, {"put", "tree"});
+    const QStringList put{"put", "tree", "/other"};
+    killAtOpening("tree", put);
+    expectAll(put, [&] { return drive.has("tree/film") && drive.has("other/tree/film"); });
+}
+INSTANTIATE_TEST_SUITE_P(Every, HostKilledEarly,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
 // The folder contains a file whose name the service refuses.
 struct HostRefused : HostSpaces {

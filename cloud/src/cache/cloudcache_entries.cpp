@@ -85,6 +85,12 @@ int CloudCache::openScanNumber(int id) const {
     return rows.next() ? rows.intValue(0) : 0;
 }
 
+QString CloudCache::latestOpenRequest(int id) const {
+    SqlQuery rows(treeStore().db());
+    rows.run("SELECT max(request) FROM OpenScans WHERE accountId=?", accountId(id));
+    return rows.next() ? rows.stringValue(0) : QString();
+}
+
 bool CloudCache::setAside(const QVector<int>& ids) {
     const auto list = ids.isEmpty() ? nullptr : getTransferListFolder(ids.first(), stoppedListName);
     return list && move(ids, list->id);

@@ -42,7 +42,7 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
 }
 
 // For each file id: its last known place in the folder's list. The file is nearly always found again on the page with
-// this place. Without this, thousands of uploads that replace files in one folder would each list the whole folder.
+// this place. Without that, thousands of uploads that replace files in one folder would each list the whole folder.
 static Guarded<QHash<QString, int>>& lastPlaces() { return lasting<lastPlaces>(); }
 
 static void notePlaces(const QList<CloudFileBasePtr>& nodes, int first) {

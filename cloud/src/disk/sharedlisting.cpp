@@ -46,7 +46,7 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
     }
     const int insertedBefore = known - repeated, grown = m_total == -1 ? 0 : total - m_total;
     m_hasMoved = m_hasMoved || (before > 0 && insertedBefore != 0) || grown != 0;
-    // If more entries were inserted before this page than the folder has got, some have moved there from later pages,
+    // If more entries were inserted before this page than the folder has gained, some have moved there from later pages,
     // and are missing here.
     m_mayLack = m_mayLack || insertedBefore < 0 || (before > 0 && insertedBefore > grown);
     m_total = total;

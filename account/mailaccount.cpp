@@ -35,17 +35,17 @@ MailAccount findIf(Condition&& matches) {
     return {};
 }
 
-// Ids from here up to -2 are our own. The service's ids aren't negative, so they can't be the same.
-constexpr int LowestOwnId = std::numeric_limits<int>::min();
-bool isOwn(int id) { return id < -1; }
+// Ids that makeId() has made go from here up to -2. The service's ids aren't negative, so they can't be the same.
+constexpr int LowestMadeId = std::numeric_limits<int>::min();
+bool isMadeHere(int id) { return id < -1; }
 
 // Returns an id that no known account has. It is made from the name, so that the account gets the same id again if the
 // settings are lost, or if the host doesn't keep them. The log may show it, so the machine's id goes in, too: without
 // that, anybody could find the name by trying all phone numbers.
-int newOwnId(const QString& account) {
+int makeId(const QString& account) {
     const QByteArray digest =
         QCryptographicHash::hash(QSysInfo::machineUniqueId() + account.toUtf8(), QCryptographicHash::Sha256);
-    int id = LowestOwnId + int(qFromBigEndian<quint32>(digest.constData()) >> 2);
+    int id = LowestMadeId + int(qFromBigEndian<quint32>(digest.constData()) >> 2);
     while (MailAccount::find(id).id != -1) ++id;
     return id;
 }
@@ -64,10 +64,10 @@ MailAccount MailAccount::find(int id) {
 
 int MailAccount::idOf(const QString& account, int told) {
     const int known = find(account).id;
-    // An own id stays even if the service tells one later: the account's unfinished transfers are stored under it.
-    if (isOwn(known)) return known;
+    // An id that was made here stays even if the service tells one later: the account's transfers are stored under it.
+    if (isMadeHere(known)) return known;
     if (told != -1) return told;
-    return known != -1 || account.isEmpty() ? known : newOwnId(account);
+    return known != -1 || account.isEmpty() ? known : makeId(account);
 }
 
 QString MailAccount::ofPage(int userId) {
@@ -81,7 +81,7 @@ bool MailAccount::hasLeft(const QString& account) {
 
 void MailAccount::remember(int id, const QString& account) {
     const int known = find(account).id;
-    if (id == -1 || isOwn(known) || (known == id && find(id).account == account)) return;
+    if (id == -1 || isMadeHere(known) || (known == id && find(id).account == account)) return;
     SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
         QVector<MailAccount> accounts;
         for (const MailAccount& known : read(stored))

@@ -26,38 +26,38 @@ QJsonObject rowOf(const TaskKeeper::Task& task) {
 
 // Two downloads can have the same local path, if they were requested one after the other. And one that is requested
 // again can have another path, because it gets a number if its name is taken. So a download is recognised by its local
-// folder and its id in the cloud, and only an upload by its path. Below, texts stand for that, so that thousands of rows
-// can be compared quickly.
-QString textOf(const QJsonValue& row, const QString& path, const QString& id = {}) {
+// folder and its id in the cloud, and only an upload by its path. A row's key is a text made of these, so that
+// thousands of rows can be compared quickly.
+QString keyOf(const QJsonValue& row, const QString& path, const QString& id = {}) {
     return QString::number(row["kind"].toInt()) + path + '\n' + id;
 }
 QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf('/'))); }
 
-// Returns a text for the row itself, and one for each folder above it.
-QStringList textsOf(const QJsonValue& row) {
+// Returns the row's key, then those of the folders above it.
+QStringList keysOf(const QJsonValue& row) {
     const QString path = row["path"].toString(), id = row["id"].toString();
-    QStringList texts{id.isEmpty() ? textOf(row, path) : textOf(row, folderOf(path), id)};
-    for (QString above = folderOf(path); !above.isEmpty(); above = folderOf(above)) texts << textOf(row, above);
-    return texts;
+    QStringList keys{id.isEmpty() ? keyOf(row, path) : keyOf(row, folderOf(path), id)};
+    for (QString above = folderOf(path); !above.isEmpty(); above = folderOf(above)) keys << keyOf(row, above);
+    return keys;
 }
 
-// The rows of a list, to find out whether others are among them or lie in their folders.
-class Folders {
+// A list of rows. It covers a row that is in the list, or lies in a folder of the list.
+class RowSet {
 public:
-    explicit Folders(const QJsonArray& rows) {
+    explicit RowSet(const QJsonArray& rows) {
         for (const QJsonValue& row : rows) add(row);
     }
-    void add(const QJsonValue& row) { m_texts << textsOf(row).first() << textOf(row, row["path"].toString()); }
-    bool contain(const QJsonValue& row) const {
-        const QStringList texts = textsOf(row);
-        return std::any_of(texts.begin(), texts.end(), [this](const QString& text) { return m_texts.contains(text); });
+    void add(const QJsonValue& row) { m_keys << keysOf(row).first() << keyOf(row, row["path"].toString()); }
+    bool covers(const QJsonValue& row) const {
+        const QStringList keys = keysOf(row);
+        return std::any_of(keys.begin(), keys.end(), [this](const QString& key) { return m_keys.contains(key); });
     }
 
 private:
-    QSet<QString> m_texts;
+    QSet<QString> m_keys;
 };
 
-// Keys in the rows of expect(): what the library had before the request. Later tasks have greater ids.
+// Members that only the rows of expect() have: what the library had before the request. Later tasks have greater ids.
 constexpr char Keeper[] = "keeper", LatestTask[] = "latestTask", LatestSearch[] = "latestSearch";
 }  // namespace
 
@@ -77,11 +77,11 @@ bool TransferNotes::save() {
     // First the tasks that replace a note must be on the disk. Otherwise a power cut could take both.
     CloudDiskDb::instance()->flush();
     QJsonArray all = m_stopped;
-    const Folders stopped(m_stopped), expected(m_expected);
+    const RowSet stopped(m_stopped), expected(m_expected);
     for (const QJsonValue& row : qAsConst(m_expected))
-        if (!stopped.contain(row)) all << row;
+        if (!stopped.covers(row)) all << row;
     for (const QJsonValue& row : qAsConst(m_before))
-        if (!expected.contain(row)) all << row;
+        if (!expected.covers(row)) all << row;
     if (all.isEmpty()) return !QFile::exists(m_place) || QFile::remove(m_place);
     const QByteArray list = QJsonDocument(all).toJson();
     QSaveFile file(m_place);
@@ -95,9 +95,9 @@ void TransferNotes::ask(tasklist::Kind kind, const QString& path, const QString&
 
 void TransferNotes::expect(const QVector<QString>& names, TaskKeeper::Kind kind) {
     if (!std::exchange(m_isAsking, true)) {
-        const Folders asked(m_asked);
+        const RowSet asked(m_asked);
         QJsonArray others;
-        for (const QJsonValue& row : qAsConst(m_stopped)) (asked.contain(row) ? m_before : others) << row;
+        for (const QJsonValue& row : qAsConst(m_stopped)) (asked.covers(row) ? m_before : others) << row;
         m_stopped = others;
     }
     const QSet<QString> chosen(names.begin(), names.end());
@@ -121,11 +121,11 @@ void TransferNotes::expect(const QVector<QString>& names, TaskKeeper::Kind kind)
 void TransferNotes::forgetTaken() {
     const auto isExpected = [](const QJsonValue& row) { return row.toObject().contains(Keeper); };
     if (std::none_of(m_stopped.begin(), m_stopped.end(), isExpected) || !CloudDiskDb::instance()->isOpen()) return;
-    QMap<int, QHash<QString, int>> latest;  // by TaskKeeper::Kind and textsOf(): the greatest id of a task
+    QMap<int, QHash<QString, int>> latest;  // by TaskKeeper::Kind and keysOf(): the greatest id of a task
     for (const TaskKeeper* keeper : TaskKeeper::all()) {
         QHash<QString, int>& ids = latest[keeper->kind()];
         for (const TaskKeeper::Task& task : keeper->askedFor())
-            for (const QString& text : textsOf(rowOf(task))) ids[text] = qMax(ids[text], int(task->id));
+            for (const QString& key : keysOf(rowOf(task))) ids[key] = qMax(ids[key], int(task->id));
     }
     const QString search = classictasks::latestSearch();
     const auto isTaken = [&](const QJsonObject& row) {
@@ -133,7 +133,7 @@ void TransferNotes::forgetTaken() {
         if (row[Keeper] == TaskKeeper::Classic && search > searchBefore) return true;
         if (!searchBefore.isEmpty()) return false;  // new tasks may be those of an earlier request for this folder
         const QHash<QString, int> ids = latest.value(row[Keeper].toInt());
-        const int id = qMax(ids.value(textsOf(row).first()), ids.value(textOf(row, row["path"].toString())));
+        const int id = qMax(ids.value(keysOf(row).first()), ids.value(keyOf(row, row["path"].toString())));
         return id > row[LatestTask].toInt();
     };
     QJsonArray left;
@@ -156,9 +156,9 @@ void TransferNotes::haveAsked(bool isAllTaken) {
 }
 
 void TransferNotes::add(const QJsonArray& rows) {
-    Folders noted(m_stopped);
+    RowSet noted(m_stopped);
     for (const QJsonValue& row : rows) {
-        if (noted.contain(row)) continue;
+        if (noted.covers(row)) continue;
         noted.add(row);
         m_stopped << row;
     }
@@ -182,14 +182,14 @@ void TransferNotes::addUnfound() {
 bool TransferNotes::hasStoppedIn(const TaskKeeper::Task& task) const {
     if (m_known != m_stopped) {  // this is called for each task, so it mustn't go through all rows
         m_known = m_stopped;
-        m_texts.clear();
+        m_keys.clear();
         for (const QJsonValue& row : qAsConst(m_stopped))
-            for (const QString& text : row[tasklist::IsInterrupted].toBool() ? QStringList() : textsOf(row))
-                m_texts << text;
+            for (const QString& key : row[tasklist::IsInterrupted].toBool() ? QStringList() : keysOf(row))
+                m_keys << key;
     }
-    if (m_texts.isEmpty()) return false;
+    if (m_keys.isEmpty()) return false;
     const QJsonObject folder = rowOf(task);
-    return m_texts.contains(textsOf(folder).first()) || m_texts.contains(textOf(folder, task->getlocalPath()));
+    return m_keys.contains(keysOf(folder).first()) || m_keys.contains(keyOf(folder, task->getlocalPath()));
 }
 
 void TransferNotes::clear(const QStringList& names, QStringList& unknown) {

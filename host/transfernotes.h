@@ -1,7 +1,7 @@
 #pragma once
 // Remembers which transfers the user has stopped, and which requests were interrupted before the library had made tasks
-// for them. Their files haven't arrived, but no list of the library shows them. Without these notes, the command "tasks"
-// would succeed. Each account has a file of notes beside the databases.
+// for them. Their files haven't arrived, but no list of the library shows them. Without these notes, the command
+// "tasks" would succeed. Each account has a file of notes beside the databases.
 #include <QJsonArray>
 #include <QJsonObject>
 #include <QSet>
@@ -23,13 +23,13 @@ public:
     // downloads, that have no task yet. Until haveAsked(), the file of notes calls them interrupted. So if the process
     // is killed, the next one knows of them. Another call replaces `names`.
     void expect(const QVector<QString>& names, TaskKeeper::Kind kind);
-    // Deletes the notes of interrupted requests for which the library had made tasks after all. Call this when the tasks
-    // are loaded.
+    // Deletes the notes of interrupted requests for which the library had made tasks after all. Call this when the
+    // tasks are loaded.
     void forgetTaken();
 
     const QJsonArray& stopped() const { return m_stopped; }  // rows for tasklist::read()
-    // Returns whether the user has stopped this task or something in its folder. An interrupted request doesn't count: it
-    // may be a later one for the same files, and says nothing about this task.
+    // Returns whether the user has stopped this task, or something in this folder. An interrupted request doesn't
+    // count: it may be a later one for the same files, and says nothing about this task.
     bool hasStoppedIn(const TaskKeeper::Task& task) const;
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
     // killed in between. Files in a folder that is noted get no notes of their own.
@@ -48,8 +48,8 @@ private:
     const QString m_place;
     QJsonArray m_asked, m_stopped;
     QJsonArray m_expected;  // the rows of m_asked that expect() has chosen
-    QJsonArray m_before;  // notes that ask() took out of m_stopped; haveAsked() puts them back if something was refused
+    QJsonArray m_before;    // notes that expect() took out of m_stopped; haveAsked() puts them back after a refusal
     bool m_isAsking = false;
-    mutable QJsonArray m_known;  // what m_stopped was when hasStoppedIn() made m_texts of it
-    mutable QSet<QString> m_texts;
+    mutable QJsonArray m_known;  // what m_stopped was when hasStoppedIn() made m_keys of it
+    mutable QSet<QString> m_keys;
 };

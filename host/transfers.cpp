@@ -256,9 +256,9 @@ QStringList Transfers::adviceOnMissing() {
         for (const Task& reason : tasks::reasonsOf(task)) {
             if (tasks::hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
             if (reason->error == result::LocalParentMissing)
-                return {
-                    "Mount the folder's disk, or make the folder again. Then run the same command again.",
-                    "If the folder needs no disk any more, put a file into it, and remove the disk from /etc/fstab."};
+                return {"Mount the folder's disk, or make the folder again. Then run the same command again.",
+                        "If you use the folder without its disk from now on, put a file into it, and remove the disk "
+                        "from /etc/fstab."};
             const bool canHelp =
                 reason->operType != OperUpload || !tasks::isGone(*reason) || tasks::isDeleted(*reason, *task);
             (canHelp ? isAnyLeft : isAnyElsewhere) = true;

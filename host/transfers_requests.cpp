@@ -77,7 +77,7 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
 
 // Ends the process if a signal, such as Ctrl+C, comes during a request. Doesn't wait for the request's thread, which
 // may still be waiting for the service. So this thread can't know what the library has taken. The next process finds
-// that out: see TransferNotes::expect().
+// that out: see TransferNotes::forgetTaken().
 void Transfers::leaveRequest() {
     endProcessWork();
     watch(findMade());

@@ -84,7 +84,7 @@ void endBeforeStatics() {
 
 // Qt creates its table for converting values when it first looks into it. That must happen before atEnd() registers the
 // exit handler. Otherwise the table is destroyed before the handler runs, while other threads still use it. It happens
-// here and not in atEnd(), because a destructor of the host may call that when the table is gone.
+// here and not in atEnd(), because a destructor of the host may call atEnd() when the table is gone.
 [[maybe_unused]] const bool hasMadeTable =
     (QMetaType::hasRegisteredConverterFunction(QMetaType::Int, QMetaType::QString), true);
 

@@ -134,10 +134,10 @@ bool isDamaged(const QString& path, sqlite3* handle, int code) {
 // this adds a page of zeros. Then SQLite keeps the log, and isDamaged() finds the damage. Returns false if the page
 // can't be written.
 bool keepLogOfEmptied(const QString& path) {
-    constexpr int logHeadBytes = 32 + 24;  // of the whole log and of its first page
-    // In this order: a process that creates a database writes the file before the log.
+    constexpr int logHeadBytes = 32 + 24;  // the header of the log, and that of its first page
+    // Look at the log first: a process that creates a database writes the file before the log.
     if (QFileInfo(path + "-wal").size() < logHeadBytes + pageBytes || QFileInfo(path).size() > 0) return true;
-    // Appended: another process may just have repaired the file. At its end the page does no harm.
+    // Append the page: another process may just have repaired the file, and at its end the page does no harm.
     QFile file(path);
     return file.open(QIODevice::Append | QIODevice::Unbuffered) && file.write(QByteArray(pageBytes, 0)) == pageBytes;
 }

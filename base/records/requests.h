@@ -15,9 +15,9 @@ public:
 
     int begin() const { return (toPage - 1) * pageSize + 1; }
     int end() const { return toPage * pageSize; }
-    // Goes to the next page, which repeats at least one item of this page. So whoever reads all pages notices if items
-    // have moved meanwhile. A request can only name a page's number and size. So the sizes differ a little, up to
-    // `largest`.
+    // Goes to the next page. It repeats at least the last item of this page, so that the caller notices if items have
+    // moved meanwhile. A request can only name a page's number and size. So the pages differ in size; none has more
+    // than `largest` items.
     void turn(int largest) {
         const int last = end();
         int reached = last;

@@ -177,7 +177,7 @@ const Meaning meanings[] = {
 };
 
 const Meaning* meaningOf(qint64 code) {
-    // Never destroyed: if a host calls exit() during transfers, their threads still look up codes.
+    // Never destroyed: if a host calls exit() during transfers, the transfers' threads still look up codes.
     static const auto* const byCode = [] {
         auto* const table = new QHash<qint64, const Meaning*>;
         for (const Meaning& meaning : meanings)

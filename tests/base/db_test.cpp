@@ -513,7 +513,8 @@ TEST_F(Db, AnEmptiedFileIsDamagedAndKeepsTheRowsOfItsLog) {
         int rowsInFile;  // the rows that had been moved from the log into the file before; -1: the file is new
         int rowsInLog;
         int logBytes;  // -1: all
-        int rows, kept;
+        int rows;      // at least so many are there again
+        int kept;      // damaged files that were put aside
     } cases[] = {
         {"the log has everything", -1, 1000, -1, 1000, 1},  {"the log has the later rows", 1000, 1000, -1, 1000, 1},
         {"the log has no first page", 1000, 0, -1, 0, 1},   {"killed while it made the file", -1, 1, 0, 0, 0},

@@ -235,7 +235,7 @@ TEST_P(LocalCopies, ADownloadReplacesWhatWasThereWhenItWasRequested) {
 }
 
 // Two pictures in different folders of the cloud have the same name, and are downloaded one after the other.
-TEST_P(LocalCopies, ADownloadReplacesNoneOfAnotherFileAlsoAfterARestart) {
+TEST_P(LocalCopies, NoDownloadReplacesThatOfAnotherFileEvenAfterARestart) {
     openAllDrives();
     service.drive().put("z/g.jpg", "of the disk");
     EXPECT_EQ(disk().downloadEx({request(service.drive(), "z/g.jpg")}, user(), path("down"), {}), 0);

@@ -196,7 +196,7 @@ TEST_F(HostAsked, ACommandWhoseSenderHasGivenUpChangesNothing) {
     EXPECT_EQ(finish(process).code, 0);
 }
 
-TEST_F(HostAsked, ATransferThatWasHaltedIsNamedAtOnceAndKeepsItsFiles) {
+TEST_F(HostAsked, AHaltedProgramIsReportedAtOnceAndFinishesLater) {
     write("film", noise(20_MiB));
     QProcess process;
     stallAfter(5_MiB, process, {"put", "film"});

@@ -173,7 +173,7 @@ TEST_F(InProgress, aLargeFileIsCheckedByHashIfItDidntComeInOneGo) {
         SliceDownloadQueue queue(device);
         ASSERT_EQ(0, run.prepareSlices(queue, large));
         EXPECT_EQ(test.before, queue.slices[0].writeBytes);
-        if (test.hasNewAddress) run.hasNewAddress();
+        if (test.hasNewAddress) run.noteNewAddress();
         EXPECT_EQ(test.code, run.check());
         run.discard();
     }

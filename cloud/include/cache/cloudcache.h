@@ -168,8 +168,8 @@ public:
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
     int openScanNumber(int id) const;  // files and folders for which some transfers still have to be added
-    // Returns the key of the latest request that has such files or folders, or an empty text if there is none. Later
-    // requests have greater keys.
+    // Returns the key of the latest request for which transfers still have to be added, or an empty text if there is
+    // none. Later requests have greater keys.
     QString latestOpenRequest(int id) const;
     int addFinishList(int id, int status);  // adds a copy of the node; status: STATUS_DOWN_FINISH or STATUS_UP_FINISH
     int delFinishList(int id);

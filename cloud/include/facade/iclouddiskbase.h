@@ -366,8 +366,8 @@ private:
     std::shared_ptr<const Session> logIn(const QString& account);
     bool logOut();
     void loadTasksOf(const QString& account, int userId);
-    // Returns the id under which the tasks are kept that a page means by this id. Hosts can use numbers of their own: an
-    // id that no account has means the user who is logged in.
+    // Returns the id of the account whose tasks a page means by `userId`. Hosts can use numbers of their own: an id
+    // that no account has means the user who is logged in.
     int ownerOf(int userId) const;
     // Returns the session for a request that adds transfers; the caller holds it until the request ends. Returns null
     // if nobody is logged in or isMeant() refuses the session. Waits for a login that is under way. First carries out

@@ -59,9 +59,9 @@ public:
     // Fills the queue's slices, but not their addresses. Slices of an earlier run keep their size; sliceSize is for new
     // ones. Returns a TransferResult::Code.
     int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
-    // Call this if the slices get another address in the middle: it may lead to other content of the same size. Then
-    // check() compares the hash, however large the file is.
-    void hasNewAddress() { isVouchedFor = false; }
+    // Call this if the slices get another address during the download: it may lead to other content of the same size.
+    // Then check() compares the hash, however large the file is.
+    void noteNewAddress() { isVouchedFor = false; }
     // Prepares the partial file for a download in one stream, and sets the offset where the stream has to begin.
     // knownBytes is the progress that the task has stored. The file may have more bytes than that. They are used only
     // if the source has a hash, with which check() can compare them. Returns a TransferResult::Code.
@@ -77,9 +77,9 @@ public:
     int takeWhole(const QByteArray& content);
 
     // Compares the complete file's length with the source, and the hash if the source has one. This may take minutes.
-    // So a file above 100 MB that came in slices is only hashed if the download was interrupted, or got another
-    // address. If isStopped() ends the check, nothing changes. After SizeMismatch and HashMismatch the partial file and
-    // the rows are deleted.
+    // So a file above 100 MB that came in slices is only hashed if the download was interrupted or got another
+    // address, or if it lies on a Windows share. If isStopped() ends the check, nothing changes. After SizeMismatch and
+    // HashMismatch the partial file and the rows are deleted.
     int check(const std::function<bool()>& isStopped = {});
 
     // Gives the download up: deletes the partial file and the rows.

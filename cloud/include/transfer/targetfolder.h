@@ -16,6 +16,6 @@ CLOUD_API bool takesSmallFiles(const QString& folder);
 // the disk by an ordinary folder, forgets the disk, and downloads go there.
 // Don't call this for a file that is downloaded only to be opened: the user hasn't chosen its folder.
 void chooseForDownloads(const QString& folder);
-// Returns true if a remembered disk is missing that belongs to this folder or one above it. Files downloaded there now
-// would be hidden as soon as the disk is mounted again.
+// Returns true if a remembered disk isn't mounted now, and its place is this folder or one above it. Files downloaded
+// there now would be hidden as soon as the disk is mounted again.
 bool isWithoutItsDisk(const QString& folder);

@@ -70,8 +70,8 @@ QList<CloudCache::NodePtr> CloudCache::transfersAt(const QString& localPath) con
     QVector<int> ids;
     SqlQuery rows(treeStore().db());
     for (const int account : childrenOf(treeRoot)) {
-        // The index over localPath only has rows that aren't empty there. "+pid" prevents SQLite from using the index
-        // over pid instead, in which it would read all finished transfers.
+        // "localPath<>''" lets SQLite use the index over localPath, which lacks rows without a path. "+pid" keeps it
+        // from using the index over pid instead, in which it would read all finished transfers.
         rows.run("SELECT id FROM CloudFile WHERE localPath=? AND localPath<>'' AND +pid=? ORDER BY id", localPath,
                  getFinishList(account));
         while (rows.next()) ids << rows.intValue(0);

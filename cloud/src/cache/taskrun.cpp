@@ -144,7 +144,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
         if (code == task::Ok && hasArrivedAfterStop(step, e)) {
             if (const auto file = m_task.dynamicCast<CloudFile>()) file->hasComeAfterStop = 1;
             step.finish(e, m_task->status2 == STAGE_RAPID ? STAGE_RAPID : STAGE_DONE);
-            m_store.forgetDeleted(e.record->id);  // after finish(): a command that adds the id then looks at the state
+            // After finish(): a stop that adds the id later than this sees the new state, and removes the id itself.
+            m_store.forgetDeleted(e.record->id);
             ending = Ending::Finished;
         }
         if (e.isOver()) return;
@@ -166,8 +167,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     return ending;
 }
 
-// Returns whether the service has stored an upload that the user had stopped a moment before. If they have requested the
-// file again since, the new task takes over what the stopped one has sent.
+// Returns whether the service has stored an upload that the user had stopped a moment before. Returns false if they
+// have requested the file again since: then the new task takes over what the stopped one has sent.
 template <class Step, class Entry>
 bool TaskRun::hasArrivedAfterStop(const Step& step, const Entry& e) const {
     const bool isStoppedUpload = e.state() == task::State::Stopped && e.direction == Direction::Up && !e.folder;

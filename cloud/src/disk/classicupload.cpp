@@ -80,8 +80,8 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
 }
 
 // Checks that the finished file still exists, because somebody may have deleted it. Lists its folder up to three times,
-// because a new file may appear there a moment later. Uploads that this run began less than a minute ago aren't checked:
-// there may be thousands, and each check lists the whole folder.
+// because a new file may appear there a moment later. Uploads that this run began less than a minute ago aren't
+// checked: there may be thousands, and each check lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
@@ -103,7 +103,7 @@ qint64 ClassicUpload::findArrived() {
 }
 
 // Asks for the file by its id, because somebody may have moved it to another folder. Returns 0 if it exists. Only the
-// personal disk has such a request.
+// personal disk has such a request; for other spaces this returns ParentMissing.
 qint64 ClassicUpload::findMoved() {
     const auto personal = m_target.client.dynamicCast<CloudNet>();
     auto found = QSharedPointer<CloudFile>::create();

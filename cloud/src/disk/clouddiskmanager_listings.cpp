@@ -41,8 +41,8 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
         book(), nodes);
 }
 
-// For each file id: its last known place in the folder's list. The file is nearly always found on that page again.
-// Without this, thousands of uploads that replace files in one folder would each list the whole folder.
+// For each file id: its last known place in the folder's list. The file is nearly always found again on the page with
+// this place. Without that, thousands of uploads that replace files in one folder would each list the whole folder.
 static Guarded<QHash<QString, int>>& lastPlaces() { return lasting<lastPlaces>(); }
 
 static void notePlaces(const QList<CloudFileBasePtr>& nodes, int first) {

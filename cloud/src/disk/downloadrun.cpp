@@ -171,7 +171,7 @@ static bool isOfAnother(TaskStore& store, const CloudFile& file, const QString& 
     // Two files of a folder task may share one local file if they have the same name and content.
     if (!file.getplsid().isEmpty())
         return hasBroughtIt(store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()));
-    // Asks the tables: the other download can be one of another drive, or of another account.
+    // Ask the databases: the other download may be in another drive's task book, or belong to another account.
     QVector<CloudFileBasePtr> others = CloudDiskDb::instance()->getDownloadsAt(path);
     if (CloudCache::isInstanceExist()) others += CloudCache::instance()->transfersAt(path).toVector();
     return std::any_of(others.begin(), others.end(), [&](const CloudFileBasePtr& task) {
@@ -314,7 +314,7 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
     });
     manager.setCheckpointCallback([this](qint64 bytes) { saveProgress(qMin(bytes, m_source.size)); });
     manager.setRefreshUrlCallback([this, &download](QString& newUrl, QString&) {
-        download.hasNewAddress();
+        download.noteNewAddress();
         return refreshAddress(newUrl);
     });
     const qint64 code = manager.start();

@@ -50,7 +50,8 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
         const auto file = found.dynamicCast<CloudFile>();
         isThere = bool(file);
         there = file ? file->getMD5() : QString();
-        // Somebody may have moved the file, and edited it there. But a film that albums never list was probably not moved.
+        // Somebody may have moved the file to another folder, and edited it there. But family albums never list some
+        // kinds of files. Such a file was probably not moved.
         const bool isListed = space != FamilyAlbumSpace || CloudFamilyNet::isListedInAlbums(upload.getname());
         if (code == task::Ok && !file) {
             code = isListed ? findAnywhere(client.getAccountName(), space, upload) : qint64(task::NotInCloud);

@@ -44,10 +44,11 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
         m_sids.insert(sid);
         m_nodes.append(node);
     }
-    const int cameBefore = known - repeated, grown = m_total == -1 ? 0 : total - m_total;
-    m_hasMoved = m_hasMoved || (before > 0 && cameBefore != 0) || grown != 0;
-    // If more entries came before this page than the total has grown by, some may have come from later pages.
-    m_mayLack = m_mayLack || cameBefore < 0 || (before > 0 && cameBefore > grown);
+    const int insertedBefore = known - repeated, grown = m_total == -1 ? 0 : total - m_total;
+    m_hasMoved = m_hasMoved || (before > 0 && insertedBefore != 0) || grown != 0;
+    // If more entries were inserted before this page than the folder has gained, some have moved there from later pages,
+    // and are missing here.
+    m_mayLack = m_mayLack || insertedBefore < 0 || (before > 0 && insertedBefore > grown);
     m_total = total;
     m_pagesWithoutNews = m_nodes.size() > before ? 0 : m_pagesWithoutNews + 1;
 }
@@ -58,7 +59,8 @@ qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::fun
     for (int number = 1;; ++number) {
         PagedNodes listed;
         const qint64 code = list(listed);
-        // Two equal lists are right, too. The service may count entries that it doesn't send, which looks like a move.
+        // If two lists in a row are equal, they are right, too. The service may count entries that it doesn't send,
+        // which looks like a move.
         const bool isSure = !listed.m_hasMoved || listed.m_sids == former;
         former = listed.m_sids;
         if (code == net::Success && !isSure && number < Listings) continue;

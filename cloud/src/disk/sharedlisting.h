@@ -34,7 +34,7 @@ private:
     QSet<QString> m_sids;
     int m_total = -1, m_pagesWithoutNews = 0;
     bool m_hasMoved = false;
-    bool m_mayLack = false;  // entries may have moved to an earlier page that was read already
+    bool m_mayLack = false;  // true if entries may have moved to an earlier page that was read already
 };
 // Lists a folder by `list`. If entries have moved to another page meanwhile, lists it again, up to three times in all.
 // Fails if an entry may be missing even then. After a failure, `nodes` has what arrived before it.

@@ -97,7 +97,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 }
 
 void CloudMountCache::load(int accountId) {
-    // Nobody is logged in. The rows under -1 come from an older version, which stored several accounts' transfers there.
+    // -1: nobody is logged in. Rows with this id come from an older version, which used it for several accounts.
     if (accountId == -1) return;
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);

@@ -35,9 +35,9 @@ bool isHeaderName(const QString& name) {
     return token.match(name).hasMatch();
 }
 
-// Whether it does no harm if the service carries out this POST request several times. The name of the operation tells:
-// an XML body has it as its root element, otherwise it ends the address. A request for an upload's address may create
-// the upload, and unknown names may stand for a change, such as a copy.
+// Returns whether the service can carry out this POST request several times without harm. This is decided by the name
+// of the operation: the root element of an XML body, otherwise the last part of the address. A request for an upload's
+// address may create the upload, and unknown names may stand for a change, such as a copy.
 bool isRepeatable(const QString& url, const QString& body) {
     static const QRegularExpression root("^\\s*(?:<\\?[^>]*>\\s*)?<(\\w+)");
     static const QRegularExpression harmless(

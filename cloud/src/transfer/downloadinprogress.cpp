@@ -88,7 +88,7 @@ int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSiz
         // If the rows can't be read, the database may only be busy. So the run fails, but the bytes are kept.
         if (!SliceCheckpoints::store().fetch(lsid, rows)) return TransferResult::Failed;
         if (restoreSlices(rows, queue)) {
-            // The remote file may have changed and changed back since, with the same size.
+            // Between two earlier runs, the remote file may have changed and changed back, with the same size.
             if (sumSliceBytes(queue.slices) > 0) isVouchedFor = false;
             return TransferResult::Success;
         }

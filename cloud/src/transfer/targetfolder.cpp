@@ -19,11 +19,12 @@ static constexpr int rememberedMs = 1000;
 static constexpr int mostRemembered = 100;
 static constexpr quint64 spareMiB = 64;
 
-// This setting lists the folders for disks to which the user downloads (see chooseForDownloads()).
+// This setting lists the disks to which the user downloads, by the folders where they are mounted (see
+// chooseForDownloads()).
 static constexpr char disksKey[] = "DownloadDisks";
 
-// Returns the disks that belong to this path or a folder above it, but aren't mounted now. Each disk is named by the
-// folder where it is mounted otherwise.
+// Returns those of the disks that aren't mounted now, and whose place is this path or a folder above it. A disk's place
+// is the folder where it is mounted otherwise.
 static QStringList missingDisks(const QStringList& disks, const QString& path) {
     QStringList missing;
     for (const QString& disk : disks)
@@ -38,14 +39,14 @@ static bool isInFstabAt(const QString& folder) {
     return isInFstab(place.isEmpty() ? folder : place);
 }
 
-// Returns whether the user has no files in this folder or below it. Folders don't count: while a disk isn't mounted, the
-// user may create a download folder again that seems to be gone.
+// Returns whether the user has no files in this folder or below it. Folders don't count: while a disk isn't mounted,
+// the user may create a download folder again that seems to be gone.
 static bool isUnused(const QString& folder) {
     return !QDirIterator(folder, QDir::Files, QDirIterator::Subdirectories).hasNext();
 }
 
-// Returns the folder for the disk on which this path lies, or would lie if that disk were mounted. Empty for the disk
-// with the user's home, which is always there.
+// Returns the place of the disk on which this path lies, or would lie if that disk were mounted. Returns an empty text
+// for the disk with the user's home, which is always there.
 static QString diskAbove(QString path) {
     const QString home = QDir::homePath() + '/';
     for (; !path.isEmpty() && !home.startsWith(path + '/'); path.truncate(path.lastIndexOf('/')))
@@ -53,7 +54,7 @@ static QString diskAbove(QString path) {
     return {};
 }
 
-// Returns whether the user has replaced a missing disk by an ordinary folder. While a disk is only not mounted, its
+// Returns whether the user has replaced a missing disk by an ordinary folder. While a disk just isn't mounted, its
 // folder usually has no files. But programs may have written to it by mistake, so a disk in /etc/fstab still counts.
 static bool isGivenUp(const QString& disk) { return !isUnused(disk) && !isInFstabAt(disk); }
 

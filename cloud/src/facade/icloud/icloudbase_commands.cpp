@@ -103,7 +103,7 @@ int ICloudBase::pauseDown(const QVector<int>& ids) {
     return give(&TaskBook::pause, ids, OperDownload);
 }
 int ICloudBase::pauseUpload(const QVector<int>& ids) {
-    OpenRequest::click(among(ids, OperUpload, isToDo));
+    OpenRequest::leaveOut(among(ids, OperUpload, isToDo));
     m_uploadProducer.remove(ids);
     return give(&TaskBook::pause, ids, OperUpload);
 }
@@ -122,7 +122,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
 
 // The service is asked in the background to delete what it has received of these uploads.
 int ICloudBase::stopUpload(const QVector<int>& ids) {
-    OpenRequest::click(among(ids, OperUpload, isToDo));
+    OpenRequest::leaveOut(among(ids, OperUpload, isToDo));
     m_uploadProducer.remove(ids);
     const Tasks all = stopUnfinished(ids, OperUpload);
     QVector<int> allBegun;

@@ -355,7 +355,7 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
             if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
         };
         const auto add = [&] {
-            part = scan.request.unclicked(done, part);
+            part = scan.request.notLeftOut(done, part);
             if (part.isEmpty()) noteRest();
             const int code = part.isEmpty() ? 0 : tree().addUploadNode(part, scan.request.era(), noteRest);
             if (code == 0) addToUploadQueue(part);

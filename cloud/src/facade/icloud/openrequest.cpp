@@ -107,11 +107,11 @@ void OpenRequest::clickAll(int account, Direction direction, bool isHeld) {
     for (const QString& key : leftOf(account, direction)) hold(key, isHeld);
 }
 
-void OpenRequest::click(const QVector<CloudFileBasePtr>& uploads) {
+void OpenRequest::leaveOut(const QVector<CloudFileBasePtr>& uploads) {
     Scans due;
     if (!uploads.isEmpty()) openScans().fetch(store(), due, "WHERE operType=?", OperUpload);
     if (due.isEmpty()) return;
-    QHash<QPair<QString, int>, QString> names;  // by the local folder and the node above its target folder
+    QHash<QPair<QString, int>, QString> names;  // by the files' local folder and the node above their target folder
     for (const CloudFileBasePtr& file : uploads) {
         const QString path = file->getlocalPath();
         const int slash = path.lastIndexOf('/');
@@ -123,7 +123,7 @@ void OpenRequest::click(const QVector<CloudFileBasePtr>& uploads) {
             store().run("UPDATE OpenScans SET name=ifnull(name,'')||? WHERE id=?", clicked, scan.id);
 }
 
-QVector<CloudFileBasePtr> OpenRequest::unclicked(const OpenScan& scan, const QVector<CloudFileBasePtr>& files) const {
+QVector<CloudFileBasePtr> OpenRequest::notLeftOut(const OpenScan& scan, const QVector<CloudFileBasePtr>& files) const {
     QSet<QString> clicked;
     SqlQuery rows(store().db());
     rows.run("SELECT name FROM OpenScans WHERE id=? AND request=?", scan.id, m_key);

@@ -15,8 +15,8 @@
 #include "schedule/queues.h"
 #include "transferbatch.h"
 
-// Returns whether an upload's file was changed since the upload began. The worker may not have noticed that, even if the
-// upload has just finished.
+// Returns whether an upload's file was changed since the upload began. The worker may not have noticed that, even if
+// the upload has just finished.
 static bool isWrittenSinceSent(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const task::State state = task::state(task.status);
@@ -39,7 +39,7 @@ bool ICloudDiskBase::prepareRescan(TaskStore& tasks, const FilePtr& folder) {
     QVector<QString> leftOut, changed;
     QVector<TaskRows::Due> gone;
     for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
-        // What is over is compared below: each comparison asks the disk, and there may be thousands of files.
+        // Ended tasks are compared below, and not here, too: each comparison reads from the local disk.
         if (!task::isOver(task->status) && isWrittenSinceSent(*task)) changed.append(task->getlsid());
         const auto file = task.dynamicCast<CloudFile>();
         const bool isOver = task::isOver(task->status);

@@ -113,9 +113,9 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     const bool isForAll = operation >= pages::PauseAll && operation <= pages::StopAll;
     // A click on another user's page doesn't mean the tasks of the user who is logged in.
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;
-    // The user pauses single tasks right after "start all". The other tasks still have to start, so the click for all
-    // begins now, and overrule() below pauses these tasks once more after it. A stop needs nothing here: a later "start
-    // all" leaves stopped tasks alone.
+    // If the user pauses single tasks right after "start all", the other tasks still have to start. So "start all" is
+    // carried out now, and overrule() below pauses the single tasks after it. Before a stop this isn't needed, because
+    // "start all" leaves stopped tasks alone.
     if (operation == pages::Pause) bulk.carryOutWaiting(std::chrono::milliseconds(0));
     if (operation == pages::Start) bulk.cancel(type, BulkCommands::Waiting::Pauses);
     if (operation == pages::StopAll) bulk.cancel(type, BulkCommands::Waiting::All);

@@ -45,7 +45,8 @@ static Tasks stopInBook(const Tasks& named) {
     cache().book().stop(lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::rowsOf(stopped));
-    for (const CloudFileBasePtr& task : stopped)  // an upload may arrive in spite of the stop, even just now
+    // An upload may have arrived in spite of the stop, even since `stopped` was made.
+    for (const CloudFileBasePtr& task : stopped)
         if (!isStopped(task)) cache().forgetDeleted(task->id);
     return stopped;
 }

@@ -23,7 +23,7 @@ void sendTo(const QString& folder, CloudFileBase& file);
 
 // Lets the download replace the user's file that has its name now, unless somebody changes that file meanwhile. Called
 // for files that the user has chosen. Other downloads replace only their own earlier copy, if nobody has changed it. No
-// download replaces that of another file (isOfAnother() in disk/downloadrun.cpp).
+// download replaces the unchanged download of another file (isOfAnother() in disk/downloadrun.cpp).
 void allowReplacing(const QString& folder, CloudFile& file);
 
 // Sets the local path of a download task and adds the task to its book. If an unfinished task downloads the same file

@@ -61,6 +61,7 @@ QVector<Task> DiskTasks::downloadsOf(const QString& id) const { return cache().d
 QVector<Task> DiskTasks::reasonsOf(const Task& task) const { return cache().book().below(task->getlsid(), true); }
 
 void DiskTasks::scanLater(const Task& folder) const { ::scanLater(cache(), folder); }
+bool DiskTasks::isAtWork(const Task& task) const { return cache().book().hasRun(task->getlsid()); }
 
 void DiskTasks::order(const QString& verb, const QVector<Task>& tasks) {
     Lists<QString> lists;
@@ -78,6 +79,7 @@ QVector<Task> MountedTasks::askedFor() const {
 }
 
 void MountedTasks::scanLater(const Task& folder) const { ::scanLater(drive(), folder); }
+bool MountedTasks::isAtWork(const Task& task) const { return drive().book().hasRun(task->getlsid()); }
 
 // Looks for the lsid, not the record, because a task that was loaded again has a new record.
 bool MountedTasks::has(const Task& task) const { return !drive().at(task->getlsid()).isNull(); }

@@ -15,6 +15,7 @@ public:
     void order(const QString& verb, const QVector<Task>& tasks) override;
     QVector<Task> reasonsOf(const Task& task) const override;
     void scanLater(const Task& folder) const override;
+    bool isAtWork(const Task& task) const override;
 };
 
 // The tasks of the mounted drive. A folder's task tells nothing about the files in the folder, so their tasks have to
@@ -34,6 +35,7 @@ public:
     }
     qint64 sizeOf(const Task& task) const override;
     void scanLater(const Task& folder) const override;
+    bool isAtWork(const Task& task) const override;
 };
 
 namespace disktasks {

@@ -24,6 +24,7 @@ public:
     virtual bool has(const Task& task) const = 0;
     virtual QVector<Task> downloadsOf(const QString& id) const = 0;  // of the file with this id; also ended ones
     virtual void scanLater(const Task&) const {}                     // see tasks::scanLater()
+    virtual bool isAtWork(const Task&) const { return false; }       // a thread is still transferring it, maybe stopped
     // Carries out "pause", "start", "stop" or "clear" for these tasks and for all tasks below them.
     virtual void order(const QString& verb, const QVector<Task>& tasks) = 0;
 

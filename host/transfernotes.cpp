@@ -173,6 +173,15 @@ void TransferNotes::addStopped(const Tasks& chosen) {
     add(left);
 }
 
+void TransferNotes::forget(const Tasks& files) {
+    QSet<QString> texts;
+    for (const TaskKeeper::Task& file : files) texts << textsOf(rowOf(file)).first();
+    QJsonArray others;
+    for (const QJsonValue& row : qAsConst(m_stopped))
+        if (!texts.contains(textsOf(row).first())) others << row;
+    m_stopped = others;
+}
+
 void TransferNotes::addUnfound() {
     if (!m_isAsking && classictasks::hasFoundAll()) return;
     add(m_asked);

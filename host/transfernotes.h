@@ -34,6 +34,7 @@ public:
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
     // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
+    void forget(const Tasks& files);  // deletes the notes of these files
     // Notes the requested files and folders if the library may still be scanning them. Call this before everything is
     // stopped: the stop also ends the scans, so afterwards this may note nothing.
     void addUnfound();

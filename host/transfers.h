@@ -62,6 +62,7 @@ private:
     // ---- In host/transfers_commands.cpp
     static bool isForAll(const QStringList& names);
     void note(const QString& verb, const Tasks& chosen);
+    void forgetArrived(const Tasks& stopped);
     QJsonObject answer() const;
 
     static void endProcessWork();

@@ -164,6 +164,32 @@ INSTANTIATE_TEST_SUITE_P(Every, HostOwnFiles,
 INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
+// The user stops the upload when the service has just stored the film. Not on the classic tree: there a stop removes the
+// task, and nobody learns whether the film has arrived.
+struct HostStoppedLate : HostSpaces {};
+TEST_P(HostStoppedLate, TheFileIsReportedAsUploaded) {
+    Drive drive = shared();
+    write("film", noise(1_MiB, 1));
+    std::atomic<bool> isStored{false}, isStopped{false};
+    service.after({space.contains(":") ? "/upload/" : "omplete", {}, 1}, [&] {
+        isStored = true;
+        eventually([&] { return bool(isStopped); });
+    });
+    QProcess put, stop;
+    start(put, call({"put", "film"}), config);
+    ASSERT_TRUE(eventually([&] { return bool(isStored); }));
+    start(stop, {"stop"}, config);
+    const QDir notes(path("cloud-host"));
+    EXPECT_TRUE(eventually([&] { return !notes.entryList({"stopped-*"}).isEmpty(); }));  // written before the stop
+    isStopped = true;
+    EXPECT_EQ(finish(stop).code, 0);
+    const Outcome outcome = finish(put);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.output.contains("uploaded   film")) << outcome.output.toStdString();
+    EXPECT_TRUE(drive.has("film"));
+    inSpace({"tasks"});
+}
+
 struct HostKilled : HostSpaces {};
 
 // After the kill, new files are added to the folder. The next command names the folder by another path, through a
@@ -614,6 +640,7 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
 INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
                          testing::Values("personal", "family:Miller", "group:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
+INSTANTIATE_TEST_SUITE_P(Every, HostStoppedLate, testing::Values("personal", "safe", "family:Miller", "mount"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
 // The classic tree has no tasks for folders. Until a folder is scanned, no list shows that something is missing. So

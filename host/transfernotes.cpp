@@ -174,11 +174,11 @@ void TransferNotes::addStopped(const Tasks& chosen) {
 }
 
 void TransferNotes::forget(const Tasks& files) {
-    QSet<QString> texts;
-    for (const TaskKeeper::Task& file : files) texts << textsOf(rowOf(file)).first();
+    QSet<QString> keys;
+    for (const TaskKeeper::Task& file : files) keys << keysOf(rowOf(file)).first();
     QJsonArray others;
     for (const QJsonValue& row : qAsConst(m_stopped))
-        if (!texts.contains(textsOf(row).first())) others << row;
+        if (!keys.contains(keysOf(row).first())) others << row;
     m_stopped = others;
 }
 

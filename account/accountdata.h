@@ -27,7 +27,7 @@ struct CLOUD_API AccountData {
     // give the same one again.
     quint64 loginId = 0;
     QString deviceId;
-    int noticeId = 0;         // the user's number at the service; the host's pages name an account by it
+    int noticeId = 0;         // the user's id (MailAccount); the host's pages name an account by it
     QAtomicInt needLogin{1};  // 1: the login is missing or no longer valid
     int cutoverStatus = 0;
     int belongsPlatform = 0;

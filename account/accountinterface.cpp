@@ -87,7 +87,6 @@ AccountData readRecord(const QJsonObject& data, const QString& loginName, const 
     if (config.environment != 0) record.password = password;
     record.token = data["token"].toString();
     record.deviceId = config.deviceId;
-    record.noticeId = data["userId"].toInt();
     record.needLogin = 0;
     READ_MEMBERS(data, record, cutoverStatus, belongsPlatform, userAssetFlag, userDomainId, provinceCode, areaCode,
                  accountType, mountHashAlgorithm);
@@ -184,7 +183,9 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     AccountManager::Known known;
     known.record = readRecord(data, loginName, password);
     known.password = password;
-    known.userId = data["userId"].toInt(-1);
+    // Some accounts get no user id from the service, or one that is too large for an int.
+    known.userId = MailAccount::idOf(known.record.userName, data["userId"].toInt(-1));
+    known.record.noticeId = known.userId;
     READ_MEMBERS(data, known, vipLevel, uploadSizeLimitMib);
     if (!manager->storeLogin(known, kind, action)) {
         // A newer login or logout has begun meanwhile. If the newer login was for the same account, for example because

@@ -222,7 +222,8 @@ void AccountManager::setCurrentUserID(int id) {
     if (MailAccount::hasLeft(id)) return;
     setCurrent(&Known::userId, id);
 }
-// If a known account has no id, it must not get the current user's id: the transfers of the two would be mixed.
+// If a known account has no id, for example because the host has logged it in by itself, it must not get the current
+// user's id: the transfers of the two would be mixed.
 int AccountManager::userIdOf(const QString& account) const {
     QReadLocker locker(&lock);
     const QString name = nameOf(account);
@@ -231,8 +232,8 @@ int AccountManager::userIdOf(const QString& account) const {
     if (isKnown && known->userId != -1) return known->userId;
     const int current = isKnown ? -1 : currentEntry().userId;
     locker.unlock();
-    const MailAccount former = MailAccount::find(name);
-    return former.id != -1 ? former.id : current;
+    const int id = isKnown ? MailAccount::idOf(name) : MailAccount::find(name).id;
+    return id != -1 ? id : current;
 }
 
 bool AccountManager::getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const {

@@ -1,6 +1,7 @@
 #pragma once
 // The accounts that have logged in on this machine, oldest first. They are kept in the settings. The host's pages name
-// an account by its id, which the service has given it.
+// an account by its id, and the local databases keep transfers under it. The service gives most accounts an id. For
+// the others, idOf() makes one.
 #include <QString>
 #include <QVector>
 
@@ -13,6 +14,9 @@ struct CLOUD_API MailAccount {
     static QVector<MailAccount> all();
     static MailAccount find(const QString& account);
     static MailAccount find(int id);
+    // Returns the account's id. If it has none, makes one that no other account has; call remember() to keep it. `told`
+    // is the id that the service has told at the login, or -1. Returns -1 only if the name is empty.
+    static int idOf(const QString& account, int told = -1);
     // Returns the account for a request in which a page names this user. If no account has this id, returns the current
     // account.
     static QString ofPage(int userId);
@@ -20,5 +24,6 @@ struct CLOUD_API MailAccount {
     // notices for such a user must not be shown to the current one.
     static bool hasLeft(int userId) { return hasLeft(find(userId).account); }
     static bool hasLeft(const QString& account);
-    static void remember(int id, const QString& account);  // does nothing if the id is -1
+    // Does nothing if the id is -1, or if the account already has an id that idOf() has made.
+    static void remember(int id, const QString& account);
 };

@@ -34,6 +34,7 @@ bool classictasks::areAny() {
 
 bool classictasks::isSearching() { return ICloud::searchOf(user()) == ICloud::Search::GoesOn; }
 bool classictasks::hasFoundAll() { return ICloud::searchOf(user()) == ICloud::Search::Over; }
+QString classictasks::latestSearch() { return tree().latestOpenRequest(user()); }
 
 bool classictasks::hasGivenWay(const Task& task) {
     const bool isClassic = task->realDownloadId != -1;

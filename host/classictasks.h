@@ -27,6 +27,9 @@ int user();  // the account's id for ICloud, which is its node in the classic tr
 bool areAny();
 bool isSearching();  // true while ICloud scans requested folders, so that more tasks may come
 bool hasFoundAll();  // true if no scan goes on, and none waits for the next login
+// Returns the key of the latest request whose folders ICloud hasn't all scanned, or an empty text if there is none. ICloud
+// stores a request after it has counted the files. Later requests have greater keys.
+QString latestSearch();
 // Returns true if this was a folder's task, and ICloud has replaced it by tasks for the files in the folder.
 bool hasGivenWay(const TaskKeeper::Task& task);
 // These return the tasks of a file or folder, with those of everything in it. Downloads are searched for by the item's

@@ -209,9 +209,11 @@ QJsonObject watchOther(const QString& account, QJsonObject lists) {
         NetClient::pause(Workplace::LookEveryMs);
         if (isInterrupted()) break;
         lists = Workplace::ask(account, {});
+        if (lists.contains("problem")) break;
     }
     terminal::showStatus({});
     if (isInterrupted()) throw Failure{Failure::Interrupted, "The transfers go on."};
+    if (lists.contains("problem")) throw Failure{Failure::General, lists["problem"].toString()};
     return lists;
 }
 

@@ -42,6 +42,11 @@ void obey(const QString& verb, const Lists<Key>& lists, bool isOfMounted) {
 }
 }  // namespace
 
+static void scanLater(TaskStore& store, const Task& folder) {
+    if (folder->nodeType == NodeFolder && !task::isOver(folder->status))
+        store.modify(folder->getlsid(), CloudDiskDb::scanFinished, SCAN_DUE, true, true);
+}
+
 // ---- The disk
 
 void DiskTasks::load() { disk().refreshAccountId(currentAccount()); }
@@ -54,6 +59,9 @@ QVector<Task> DiskTasks::askedFor() const {
 QVector<Task> DiskTasks::downloadsOf(const QString& id) const { return cache().downloadsOf(id); }
 
 QVector<Task> DiskTasks::reasonsOf(const Task& task) const { return cache().book().below(task->getlsid(), true); }
+
+void DiskTasks::scanLater(const Task& folder) const { ::scanLater(cache(), folder); }
+bool DiskTasks::isAtWork(const Task& task) const { return cache().book().hasRun(task->getlsid()); }
 
 void DiskTasks::order(const QString& verb, const QVector<Task>& tasks) {
     Lists<QString> lists;
@@ -69,6 +77,9 @@ void MountedTasks::goOn() { disk().refreshMountedDrive(currentAccount()); }
 QVector<Task> MountedTasks::askedFor() const {
     return drive().book().tops(cloudcore::Direction::Up) + drive().book().tops(cloudcore::Direction::Down);
 }
+
+void MountedTasks::scanLater(const Task& folder) const { ::scanLater(drive(), folder); }
+bool MountedTasks::isAtWork(const Task& task) const { return drive().book().hasRun(task->getlsid()); }
 
 // Looks for the lsid, not the record, because a task that was loaded again has a new record.
 bool MountedTasks::has(const Task& task) const { return !drive().at(task->getlsid()).isNull(); }

@@ -14,6 +14,8 @@ public:
     QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
     QVector<Task> reasonsOf(const Task& task) const override;
+    void scanLater(const Task& folder) const override;
+    bool isAtWork(const Task& task) const override;
 };
 
 // The tasks of the mounted drive. A folder's task tells nothing about the files in the folder, so their tasks have to
@@ -32,6 +34,8 @@ public:
         return task->nodeType != NodeFolder || task->scanFinished != SCAN_DUE;
     }
     qint64 sizeOf(const Task& task) const override;
+    void scanLater(const Task& folder) const override;
+    bool isAtWork(const Task& task) const override;
 };
 
 namespace disktasks {

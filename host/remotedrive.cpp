@@ -1,5 +1,6 @@
 #include "host/remotedrive.h"
 
+#include <QSet>
 #include <QUuid>
 
 #include "account/accountmanager.h"
@@ -24,24 +25,37 @@ RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) co
 // nobody would notice.
 //
 // When somebody adds or deletes entries meanwhile, the entries behind them move to another page and would be listed
-// twice or never. So if the total number changes, this asks for all pages again, but no more than twice.
+// twice or never. The total number shows that only if it changes, so each page also repeats entries of the page before.
+// If something has moved, this asks for all pages again, but no more than twice.
 QVector<RemoteDrive::Item> RemoteDrive::listInPages(const Item& folder, int pageSize, const Page& tell) {
     CloudRange range;
-    range.pageSize = pageSize;
+    range.toPage = 0;
     QVector<Item> items;
+    QSet<QString> ids;
     int triesLeft = 3;
-    for (int total = 1, before = 1; range.begin() <= total; ++range.toPage) {
+    for (int total = 1, before = 1; range.end() < total;) {
         if (isInterrupted()) require(net::StopRequested, folder->getname());
+        const int reached = range.end();
+        range.turn(pageSize);
         const QVector<Item> page = tell(range, total);
-        const bool hasMoved = range.toPage > 1 && total != before;
+        int known = 0;
+        for (const Item& item : page) {
+            if (ids.contains(item->getsid())) {
+                ++known;
+                continue;
+            }
+            ids.insert(item->getsid());
+            items += item;
+        }
+        const bool hasMoved = reached > 0 && (total != before || known != reached - range.begin() + 1);
         before = total;
         if (hasMoved && --triesLeft > 0) {
             items.clear();
+            ids.clear();
             range.toPage = 0;
             continue;
         }
         if (page.isEmpty() && range.begin() <= total) require(net::Unusable, folder->getname());
-        items += page;
     }
     return items;
 }

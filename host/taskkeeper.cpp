@@ -5,6 +5,7 @@
 
 #include "base/text/errorcodemanagement.h"
 #include "cache/sameness.h"
+#include "db/clouddiskdb.h"
 #include "host/classictasks.h"
 #include "host/disktasks.h"
 #include "host/terminal.h"
@@ -119,4 +120,9 @@ void tasks::order(const QString& verb, const QVector<Task>& tasks) {
             if (&TaskKeeper::of(task) == keeper) own << task;
         if (!own.isEmpty()) keeper->order(verb, own);
     }
+}
+
+void tasks::scanLater(const QVector<Task>& tasks) {
+    for (const Task& task : tasks) TaskKeeper::of(task).scanLater(task);
+    if (!tasks.isEmpty()) CloudDiskDb::instance()->flush();
 }

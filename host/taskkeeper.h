@@ -23,6 +23,8 @@ public:
     virtual QVector<Task> askedFor() const = 0;  // the tasks that lie in no folder task
     virtual bool has(const Task& task) const = 0;
     virtual QVector<Task> downloadsOf(const QString& id) const = 0;  // of the file with this id; also ended ones
+    virtual void scanLater(const Task&) const {}                     // see tasks::scanLater()
+    virtual bool isAtWork(const Task&) const { return false; }       // a thread is still transferring it, maybe stopped
     // Carries out "pause", "start", "stop" or "clear" for these tasks and for all tasks below them.
     virtual void order(const QString& verb, const QVector<Task>& tasks) = 0;
 
@@ -66,4 +68,7 @@ bool hasRefusedName(const CloudFileBase& task);  // true for an upload that can 
 QVector<Task> all();  // all tasks that lie in no folder task
 Task findUnfinished(const std::function<bool(const Task& task)>& test);
 void order(const QString& verb, const QVector<Task>& tasks);
+// Notes in the database that the unfinished folders among these tasks have to be scanned again. If the process is killed
+// before the library has begun with that, the next process does it.
+void scanLater(const QVector<Task>& tasks);
 }  // namespace tasks

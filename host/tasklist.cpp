@@ -179,7 +179,7 @@ void tasklist::nameFailed(QJsonObject& lists) {
                 failed << tasks::whyFailed(reason, task).message;
         }
     }
-    if (isAnyStopped) advice << "To transfer what was interrupted or stopped, type the same \"put\" or \"get\" again.";
+    if (isAnyStopped) advice << "To transfer what was interrupted or stopped, \"put\" or \"get\" it again.";
     if (needsName) advice << "Rename the files whose names are refused, then \"put\" them or their folder again.";
     if (isGoneFromFolder)
         advice << "\"put\" a folder again, and files that aren't in it any more are taken off the list.";

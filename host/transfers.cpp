@@ -33,6 +33,7 @@ Transfers::Transfers() {
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
+    notes.forgetTaken();
 }
 
 void Transfers::goOn(const std::function<void()>& atFirst) {
@@ -214,7 +215,13 @@ bool Transfers::endWork() {
     return reportEnded() && classictasks::hasFoundAll();
 }
 
-Transfers::~Transfers() { endWork(); }
+Transfers::~Transfers() {
+    if (notes.isAsking()) {  // the request has failed, and the user is told why: it wasn't interrupted
+        notes.haveAsked(false);
+        notes.save();
+    }
+    endWork();
+}
 
 Failure Transfers::interrupted(bool isAllAskedFor) {
     const bool haveAllEnded = endWork() && isAllAskedFor && missing.isEmpty();
@@ -248,6 +255,10 @@ QStringList Transfers::adviceOnMissing() {
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task)) {
             if (tasks::hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
+            if (reason->error == result::LocalParentMissing)
+                return {"Mount the folder's disk, or make the folder again. Then run the same command again.",
+                        "If you use the folder without its disk from now on, put a file into it, and remove the disk "
+                        "from /etc/fstab."};
             const bool canHelp =
                 reason->operType != OperUpload || !tasks::isGone(*reason) || tasks::isDeleted(*reason, *task);
             (canHelp ? isAnyLeft : isAnyElsewhere) = true;

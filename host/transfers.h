@@ -49,10 +49,9 @@ private:
     void watch(const Tasks& tasks);
     void watchAgain(const Tasks& known);
     void startHeld();
-    // Runs `request` on a thread of its own and waits for it. isOfLibrary is false for what the host does before it
-    // calls the library, such as comparing files.
-    void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
-    [[noreturn]] void leaveRequest(bool isOfLibrary);
+    // Runs `request` on a thread of its own and waits for it.
+    void await(const std::function<int()>& request, const QString& about);
+    [[noreturn]] void leaveRequest();
     void askAndWatch(const Ask& ask);
     void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);
@@ -63,6 +62,7 @@ private:
     // ---- In host/transfers_commands.cpp
     static bool isForAll(const QStringList& names);
     void note(const QString& verb, const Tasks& chosen);
+    void forgetArrived(const Tasks& stopped);
     QJsonObject answer() const;
 
     static void endProcessWork();

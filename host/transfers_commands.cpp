@@ -1,6 +1,7 @@
 // The commands "pause", "start", "stop" and "clear".
 #include <QThread>
 
+#include "cache/taskkeys.h"
 #include "host/classictasks.h"
 #include "host/disktasks.h"
 #include "host/terminal.h"
@@ -61,6 +62,19 @@ void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
     }
 }
 
+// If the service is already storing a file when the user stops its upload, the file arrives all the same. So it isn't
+// reported as stopped.
+void Transfers::forgetArrived(const QVector<Task>& stopped) {
+    const auto hasArrived = [](const Task& task) {
+        return task->nodeType == NodeFile && tasks::is(task::State::Finished, task);
+    };
+    const QVector<Task> arrived = filtered(stopped, hasArrived);
+    if (arrived.isEmpty()) return;
+    for (const Task& task : arrived) givenUp.remove(task->getlsid());
+    notes.forget(arrived);
+    notes.save();
+}
+
 bool Transfers::isForAll(const QStringList& names) { return names.isEmpty() || names == QStringList("all"); }
 
 QJsonObject Transfers::command(const QStringList& words) {
@@ -82,8 +96,13 @@ QJsonObject Transfers::command(const QStringList& words) {
     tasks::order(verb, chosen);
     if (isForAll) classictasks::orderAll(verb), disktasks::orderAll(verb);
     const auto isPausing = [](const Task& task) { return tasks::is(task::State::Pausing, task); };
-    const auto isObeying = [&] { return disktasks::isObeying() || tasks::findUnfinished(isPausing); };
+    const auto isStopping = [&](const Task& task) { return verb == "stop" && TaskKeeper::of(task).isAtWork(task); };
+    const auto isObeying = [&] {
+        return disktasks::isObeying() || tasks::findUnfinished(isPausing) ||
+               std::any_of(chosen.begin(), chosen.end(), isStopping);
+    };
     for (int waits = 0; waits < 100 && isObeying(); ++waits) QThread::msleep(30);
+    if (verb == "stop") forgetArrived(chosen);
     QJsonObject answer = this->answer();
     if (!unknown.isEmpty()) answer["problem"] = "There is no transfer " + unknown.join(", ");
     if (!isNoted)

@@ -8,6 +8,7 @@
 #include "base/async/threadretries.h"
 #include "base/files/cxfileinfo.h"
 #include "base/mapped.h"
+#include "base/results.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
@@ -49,7 +50,7 @@ void Transfers::startHeld() {
 // The request runs on a thread of its own, because it can take long. For example, the library may scan whole folders
 // before it returns. Meanwhile this thread carries out the commands of other terminals. These change members of this
 // object, so `request` must not touch them.
-void Transfers::await(const std::function<int()>& request, const QString& about, bool isOfLibrary) {
+void Transfers::await(const std::function<int()>& request, const QString& about) {
     int code = net::Success;
     std::atomic<bool> isOver{false};
     bool isStopped = false;
@@ -68,27 +69,18 @@ void Transfers::await(const std::function<int()>& request, const QString& about,
         return answer;
     };
     while (!isOver && !isInterrupted()) place.serve(TickMs, obey);
-    if (!isOver) leaveRequest(isOfLibrary);
+    if (!isOver) leaveRequest();
     library.join();
     if (code == TransferResult::StopRequested || isStopped) throw Failure{Failure::General, "Somebody has stopped it."};
     require(code, about);
 }
 
 // Ends the process if a signal, such as Ctrl+C, comes during a request. Doesn't wait for the request's thread, which
-// may still be waiting for the service.
-void Transfers::leaveRequest(bool isOfLibrary) {
+// may still be waiting for the service. So this thread can't know what the library has taken. The next process finds
+// that out: see TransferNotes::forgetTaken().
+void Transfers::leaveRequest() {
     endProcessWork();
     watch(findMade());
-    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
-    // An ended task of an earlier request isn't this request's: it may have transferred an older version of the file.
-    const auto isOfRequest = [this](const Task& task) {
-        return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
-    };
-    // The library itself stores a request for the classic tree, but only after it has counted the files. Until then, the
-    // request needs a note, too.
-    const bool isStored = isClassic && isOfLibrary && !classictasks::hasFoundAll();
-    if (!isStored) notes.addUntaken(filtered(tasks::all(), isOfRequest));
-    notes.save();
     const Failure end = interrupted(false);
     terminal::warn(QStringList{end.message} + end.help);
     _exit(end.code);
@@ -241,6 +233,8 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
             wanted << local.filePath();
         if (left && local.isDir()) again << local.filePath();
     }
+    tasks::scanLater(known);
+    notes.expect(wanted, drive.keeper());
     const auto upload = [&](QVector<QString> chosen) {
         if (!chosen.isEmpty()) await([&] { return drive.upload(chosen, folder); }, paths.join(", "));
     };
@@ -312,7 +306,7 @@ QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::
         return int(net::Success);
     };
     terminal::showStatus({"Looking for what is here already"});
-    await(look, folder, false);
+    await(look, folder);
     QVector<CloudH5DownloadRequest> requests;
     for (const RemoteDrive::Item& item : items) {
         const QString id = item->getsid();
@@ -359,7 +353,12 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             again << requestFor(drive, item, item->getname());
         else
             noteFormer(QFileInfo(left->getlocalPath()).path() + '/' + safeLocalName(left->getname()));
+        // Only a new request lets the library notice that the user has given up the folder's missing disk.
+        if (!RemoteDrive::isFolder(item) && left->error == result::LocalParentMissing)
+            again << requestFor(drive, item, left->getname());
     }
+    tasks::scanLater(known);
+    notes.expect(mapped<QVector<QString>>(fresh, &CloudFileBase::getsid), drive.keeper());
     const auto download = [&](const QVector<CloudH5DownloadRequest>& chosen) {
         if (!chosen.isEmpty()) await([&] { return drive.download(chosen, target); }, folder);
     };
@@ -373,17 +372,19 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     });
     startHeld();
     if (!isClassic) wanted = missingOf(fresh, target);
-    const auto askFor = [&](int kind) {
-        QVector<CloudH5DownloadRequest> chosen;
-        for (const CloudH5DownloadRequest& request : wanted)
-            if (request.type == kind) chosen << request;
-        download(chosen);
+    const auto expect = [&](const QVector<CloudH5DownloadRequest>& requests) {
+        notes.expect(mapped<QVector<QString>>(requests, &CloudH5DownloadRequest::sid), drive.keeper());
     };
+    QVector<CloudH5DownloadRequest> files, folders;
+    for (const CloudH5DownloadRequest& request : qAsConst(wanted))
+        (request.type == CloudH5DownloadRequest::File ? files : folders) << request;
     // Requests the files before the folders, which take longer. Otherwise the user could meanwhile save something under
     // a name that missingOf() has chosen for a file, and the download would replace it.
     const auto ask = [&] {
-        askFor(CloudH5DownloadRequest::File);
-        askFor(CloudH5DownloadRequest::Folder);
+        expect(wanted);  // without the files that are here already
+        download(files);
+        expect(folders);
+        download(folders);
     };
     if (!isClassic) return watchNew(wanted.size(), ask);
     // A task's path to the target folder can differ because of a symbolic link. `places` recognises the folder.

@@ -2,6 +2,7 @@
 
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <QDeadlineTimer>
@@ -52,6 +53,16 @@ void send(QLocalSocket& socket, const QJsonObject& object) {
 QJsonObject receive(QLocalSocket& socket, int patienceMs) {
     while (!socket.canReadLine() && socket.waitForReadyRead(patienceMs)) continue;
     return QJsonDocument::fromJson(socket.readLine()).object();
+}
+
+// Returns whether the process at the other end was halted with Ctrl+Z. Then it won't answer until it goes on.
+bool isHalted(const QLocalSocket& socket) {
+    ucred process{};
+    socklen_t size = sizeof process;
+    if (getsockopt(int(socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &process, &size) != 0) return false;
+    QFile file(QStringLiteral("/proc/%1/stat").arg(process.pid));
+    const QByteArray facts = file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    return facts.mid(facts.lastIndexOf(')')).startsWith(") T");  // the state stands behind the program's name
 }
 
 // Returns whether the process that has sent the command still waits for the answer. If not, it has told its user that
@@ -136,5 +147,12 @@ QJsonObject Workplace::ask(const QString& account, const QStringList& words) {
     send(socket, {{"account", account},
                   {"words", QJsonArray::fromStringList(words)},
                   {"until", double(QDeadlineTimer(LongestWaitMs).deadline())}});
-    return receive(socket, LongestWaitMs + LongestAnswerMs);
+    const QDeadlineTimer limit(LongestWaitMs + LongestAnswerMs);
+    while (!socket.canReadLine() && socket.state() == QLocalSocket::ConnectedState && !limit.hasExpired()) {
+        if (isHalted(socket))
+            return {{"problem",
+                     "The program that transfers files for you was halted with Ctrl+Z. Type \"fg\" in its terminal."}};
+        socket.waitForReadyRead(LookEveryMs);
+    }
+    return receive(socket, 0);
 }

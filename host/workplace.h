@@ -29,8 +29,8 @@ public:
     void answerWatcher(const Answer& answer);
 
     // Sends a command to the process that transfers files, and returns its answer. If that process works for another
-    // account, the answer only has a "problem". If there is no such process, or if it is too busy to begin in time, the
-    // command isn't carried out, and the answer is empty.
+    // account, or was halted with Ctrl+Z, the answer only has a "problem". If there is no such process, or if it is too
+    // busy to begin in time, the command isn't carried out, and the answer is empty.
     static QJsonObject ask(const QString& account, const QStringList& words);
 
     static constexpr int LookEveryMs = 500;  // how often a terminal that only watches asks for the lists

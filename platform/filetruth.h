@@ -67,7 +67,7 @@ QVector<bool> writeThrough(const QVector<int>& files);
 void beginWriteThrough(int file);
 // Waits until the current names of the folder's files would survive a power failure. Returns false only if the local
 // disk has failed.
-bool writeNamesThrough(const QString& folder);
+CLOUD_API bool writeNamesThrough(const QString& folder);
 
 // A note is a few bytes that the file system stores beside the file's content and deletes with the file. Not every file
 // system can do that. Then writeNote() returns false, and readNote() an empty note.

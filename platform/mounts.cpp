@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <algorithm>
 
 #include "platform/systemfiles.h"
 
@@ -33,6 +34,15 @@ QVector<Mount> mounts() {
                     unescaped(columns[hyphen + 2]), columns[5] + ',' + columns[hyphen + 3]});
     }
     return all;
+}
+
+bool isInFstab(const QString& folder) {
+    const QList<QByteArray> lines = readSystemFile("/etc/fstab").split('\n');
+    return std::any_of(lines.begin(), lines.end(), [&folder](const QByteArray& line) {
+        const QList<QByteArray> columns = line.simplified().split(' ');  // device, folder, type, options
+        return !columns[0].startsWith('#') && columns.size() > 1 &&
+               QDir::cleanPath(QFile::decodeName(unescaped(columns[1]))) == folder;
+    });
 }
 
 const Mount* mountOf(const QVector<Mount>& all, const QString& path) {

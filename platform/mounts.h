@@ -15,6 +15,9 @@ struct Mount {
 bool isOnNetwork(const Mount& mount);
 QVector<Mount> mounts();  // in the order of mounting
 
+// Returns whether /etc/fstab has a disk for this folder. The disk may not be mounted now.
+bool isInFstab(const QString& folder);
+
 // Returns the mount that holds the path, or null. The path must be absolute and without symbolic links.
 const Mount* mountOf(const QVector<Mount>& all, const QString& path);
 

@@ -2,6 +2,7 @@
 // The accounts and their logins. Thread-safe; functions return copies.
 #include <QDateTime>
 #include <QHash>
+#include <QJsonValue>
 #include <QMap>
 #include <QString>
 #include <QStringList>
@@ -14,6 +15,8 @@
 // What the service knows of an account besides its name and password.
 struct AccountDetails {
     QString userDomainId;  // if empty, Accounts::add() chooses one
+    // What logins tell as "userId" instead of the account's number. An undefined value: logins don't tell it.
+    std::optional<QJsonValue> toldUserId;
     QString accountType = "1";
     int cutoverStatus = 1;
     int belongsPlatform = 0;

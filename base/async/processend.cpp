@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <QMetaType>
 #include <algorithm>
 #include <condition_variable>
 #include <cstdio>
@@ -80,6 +81,12 @@ void endBeforeStatics() {
     ProcessEnd::begin();
     if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
 }
+
+// Qt creates its table for converting values when it first looks into it. That must happen before atEnd() registers the
+// exit handler. Otherwise the table is destroyed before the handler runs, while other threads still use it. It happens
+// here and not in atEnd(), because a destructor of the host may call atEnd() when the table is gone.
+[[maybe_unused]] const bool hasMadeTable =
+    (QMetaType::hasRegisteredConverterFunction(QMetaType::Int, QMetaType::QString), true);
 
 // Ends the background work when the main thread ends the process, while all static objects still exist. The destructor
 // can do this because thread-local objects of the main thread are destroyed before the static ones. An exit handler

@@ -130,6 +130,18 @@ bool isDamaged(const QString& path, sqlite3* handle, int code) {
     return (isDoubtful || QFileInfo(path).size() <= alwaysCheckedBytes) && hasDamagedPage(handle);
 }
 
+// An empty database file beside a log with changes isn't new: it has lost its content. SQLite would delete the log. So
+// this adds a page of zeros. Then SQLite keeps the log, and isDamaged() finds the damage. Returns false if the page
+// can't be written.
+bool keepLogOfEmptied(const QString& path) {
+    constexpr int logHeadBytes = 32 + 24;  // the header of the log, and that of its first page
+    // Look at the log first: a process that creates a database writes the file before the log.
+    if (QFileInfo(path + "-wal").size() < logHeadBytes + pageBytes || QFileInfo(path).size() > 0) return true;
+    // Append the page: another process may just have repaired the file, and at its end the page does no harm.
+    QFile file(path);
+    return file.open(QIODevice::Append | QIODevice::Unbuffered) && file.write(QByteArray(pageBytes, 0)) == pageBytes;
+}
+
 struct Disk {
     bool takesLog = true;  // files can be mapped for writing, so processes can share a log
     bool keepsOldBytes = false;
@@ -198,8 +210,12 @@ bool DbConnection::openLocked(const QString& password) {
     if (password.isEmpty()) return fails("open without a password", SQLITE_AUTH);
     makePrivateFolder(QFileInfo(path).path());
     finishReplacement(path);
-    const bool isNew = QFileInfo(path).size() == 0;
     const Disk disk = diskOf(path);
+    if (!keepLogOfEmptied(path)) {
+        openableLater = true;
+        return fails("open", SQLITE_CANTOPEN);
+    }
+    const bool isNew = QFileInfo(path).size() == 0;
     int code = isNew || disk.takesLog ? openWithPassword(password, isNew ? makeFirstPage : readFirstPage)
                                       : openWithoutLog(password);
     // NOTADB for a new file: another process has created it at the same moment, with another salt. So open it again.

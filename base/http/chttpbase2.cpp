@@ -56,6 +56,10 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
         curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // accepts all compressions that libcurl knows
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &responseBody);
+        if (isAlwaysNew) {
+            curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
+            curl_easy_setopt(curl, CURLOPT_FORBID_REUSE, 1L);
+        }
         if (mustEnd) {
             curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
             curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, &onProgress);
@@ -75,6 +79,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
     const QByteArray date = connection.head().value("date");
     answerTime = date.isEmpty() ? 0 : qMax<qint64>(curl_getdate(date.constData(), nullptr), 0);
     networkError = connection.errorText();
+    hasConnected = connection.hasConnected();
     return result;
 }
 

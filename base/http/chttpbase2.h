@@ -29,6 +29,10 @@ public:
     // returns true, the exchange ends with transport::Ended.
     void endWhen(std::function<bool()> isUseless) { mustEnd = std::move(isUseless); }
 
+    // Opens a new connection for each of the next requests, and closes it afterwards. A kept connection may have died
+    // unnoticed, for example while the computer slept. Then a request that mustn't be repeated would fail.
+    void useNewConnections() { isAlwaysNew = true; }
+
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
              QString& responseBody);
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
@@ -41,6 +45,9 @@ public:
 
     // Returns what went wrong in the last exchange; empty after a success.
     QString GetNetWorkErr() const { return networkError; }
+    // Returns false if the service can't have the last request, because there was no connection to it. If this is true
+    // but no answer came, nobody knows whether the service has carried out the request.
+    bool mayHaveArrived() const { return hasConnected; }
     // Returns the time in the answer's "Date" header, in seconds since 1970; 0 if there is none.
     qint64 answeredAt() const { return answerTime; }
 
@@ -51,6 +58,8 @@ private:
     int timeoutMs;
     std::function<bool()> mustEnd;
     quint16 port = 0;
+    bool isAlwaysNew = false;
     QString networkError;
+    bool hasConnected = false;
     qint64 answerTime = 0;
 };

@@ -44,6 +44,9 @@ public:
     int perform();      // returns a transport::Result
     int connectOnly();  // opens a connection, checks the server's certificate, and closes it again
 
+    // False after perform(): the service can't have the request, because there was no connection to it.
+    bool hasConnected() const { return isConnected; }
+
     const HttpHead& head() const { return answerHead; }
     QString errorText() const { return error; }
 

@@ -17,6 +17,9 @@ struct CLOUD_API CloudFileTransferNumbers {
     // 1: the download still has to ask the service whether the content has changed, for example because the file was
     // requested again. Not stored in the database.
     QAtomicInt isAskedAgain{0};
+    // 1: the upload had been stopped, but the file has arrived all the same. If the user requests the file again, the new
+    // task takes over this upload. Not stored in the database.
+    QAtomicInt hasComeAfterStop{0};
     AtomicInt64 transferStartSize{0};
     AtomicInt64 fileDuration{0};  // in seconds, for videos and music
 };

@@ -15,6 +15,20 @@ public:
 
     int begin() const { return (toPage - 1) * pageSize + 1; }
     int end() const { return toPage * pageSize; }
+    // Goes to the next page. It repeats at least the last item of this page, so that the caller notices if items have
+    // moved meanwhile. A request can only name a page's number and size. So the pages differ in size; none has more
+    // than `largest` items.
+    void turn(int largest) {
+        const int last = end();
+        int reached = last;
+        for (int size = largest; size > largest / 2; --size) {
+            const int number = (last - 1) / size + 1;
+            if (number * size <= reached) continue;
+            reached = number * size;
+            toPage = number;
+            pageSize = size;
+        }
+    }
 
     QString pageCursor() const { return cursor; }
     void setPageCursor(const QString& next) { cursor = next; }

@@ -166,7 +166,7 @@ const Meaning meanings[] = {
      Nothing,
      Kind::Other,
      {FileInUse}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."),
+    {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created, or its disk isn't mounted."),
      Nothing,
      Kind::OfMachine,
      {LocalParentMissing}},
@@ -177,13 +177,14 @@ const Meaning meanings[] = {
 };
 
 const Meaning* meaningOf(qint64 code) {
-    static const QHash<qint64, const Meaning*> byCode = [] {
-        QHash<qint64, const Meaning*> table;
+    // Never destroyed: if a host calls exit() during transfers, the transfers' threads still look up codes.
+    static const auto* const byCode = [] {
+        auto* const table = new QHash<qint64, const Meaning*>;
         for (const Meaning& meaning : meanings)
-            for (const qint64 each : meaning.codes) table.insert(each, &meaning);
+            for (const qint64 each : meaning.codes) table->insert(each, &meaning);
         return table;
     }();
-    return byCode.value(code);
+    return byCode->value(code);
 }
 
 bool doesEnd(qint64 code, Ends what) {

@@ -16,7 +16,7 @@ QJsonValue login(JsonCall& call) {
     return QJsonObject{{"account", account->name},
                        {"token", call.backend.accounts.newToken(account->name)},
                        {"expiresInSeconds", Accounts::TokenSeconds},
-                       {"userId", account->userId},
+                       {"userId", details.toldUserId.value_or(account->userId)},
                        {"userDomainId", details.userDomainId},
                        {"accountType", details.accountType},
                        {"cutoverStatus", details.cutoverStatus},

@@ -6,6 +6,7 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
+#include "base/settings.h"
 #include "service/cloud.h"
 #include "tests/base/testkit.h"
 
@@ -50,6 +51,58 @@ TEST_F(LoginTest, TheServiceNamesTheAccountFromThenOn) {
     record = AccountData();
     ASSERT_TRUE(AccountInterface::loginAccount(Name, result, record, "test"));
     EXPECT_TRUE(manager.getAccountInfo("+86 138 0000 1234", record)) << "still known by what was typed";
+}
+
+// The service tells some accounts no user id, or one that is too large for an int. Their transfers are kept under the id
+// that they get here, so it must never change and never be another account's.
+TEST_F(LoginTest, AnAccountWithoutAUsableIdGetsOneOfItsOwn) {
+    const auto tell = [this](const QString& account, const QJsonValue& id) {
+        AccountDetails details;
+        details.toldUserId = id;
+        service.addAccount(account, Password, details);
+    };
+    const auto idOf = [this](const QString& account) {
+        EXPECT_TRUE(logIn(account, Password));
+        const int id = AccountManager::instance()->getCurrentUserID();
+        EXPECT_EQ(AccountManager::instance()->userIdOf(account), id);
+        EXPECT_EQ(MailAccount::find(account).id, id);
+        EXPECT_EQ(record.noticeId, id);
+        return id;
+    };
+    SettingsSingleton& settings = *SettingsSingleton::instance();
+    const QVector<QPair<QString, QJsonValue>> accounts{{"13700000001", QJsonValue::Undefined},
+                                                       {"13700000002", QJsonValue::Undefined},
+                                                       {"13700000003", 3000000000.0},
+                                                       {"13700000004", 3000000000.0}};
+    QMap<int, QString> owners;
+    for (const auto& [account, id] : accounts) {
+        tell(account, id);
+        owners[idOf(account)] = account;
+    }
+    EXPECT_EQ(owners.size(), accounts.size());
+    EXPECT_LT(owners.lastKey(), -1) << "the service could tell another account the same id";
+
+    for (const bool areSettingsLost : {false, true}) {
+        if (areSettingsLost) settings.setValue("knownAccounts", {});
+        AccountManager::destroy();
+        for (auto owner = owners.cbegin(); owner != owners.cend(); ++owner) EXPECT_EQ(idOf(*owner), owner.key());
+    }
+    tell(owners.first(), 77);
+    EXPECT_EQ(idOf(owners.first()), owners.firstKey()) << "the service tells an id from now on";
+
+    // The host has logged this account in by itself. Only a later login tells its id.
+    AccountData ofHost;
+    ofHost.userName = "13700000005";
+    AccountManager::instance()->storeAccount(ofHost);
+    EXPECT_LT(AccountManager::instance()->userIdOf(ofHost.userName), -1);
+    tell(ofHost.userName, 78);
+    EXPECT_EQ(idOf(ofHost.userName), 78) << "older transfers are stored under it";
+
+    // Another account has the id that this one would get.
+    settings.setValue("knownAccounts", QVariantList{QVariantMap{{"id", owners.lastKey()}, {"account", "somebody"}}});
+    EXPECT_NE(idOf(owners.last()), owners.lastKey());
+    EXPECT_EQ(MailAccount::find("somebody").id, owners.lastKey());
+    settings.setValue("knownAccounts", {});
 }
 
 TEST_F(LoginTest, FailuresAreToldApartAndLeaveNoSecretInTheLog) {

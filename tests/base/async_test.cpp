@@ -13,6 +13,7 @@
 #include "base/async/processend.h"
 #include "base/async/producer.h"
 #include "base/async/together.h"
+#include "base/text/errorcodemanagement.h"
 #include "tests/base/testkit.h"
 
 using namespace std::chrono_literals;
@@ -213,6 +214,46 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     EXPECT_EXIT(work(Main), testing::ExitedWithCode(7), "still run while the process ends");
     EXPECT_EXIT(work(OtherThread), testing::ExitedWithCode(7), "still run while the process ends");
     EXPECT_EXIT(work(Job), testing::ExitedWithCode(7), "");
+}
+
+// Qt looks into a table when it converts a value, also when it opens a connection. The library has a table of result
+// codes. Jobs must not meet a destroyed table.
+TEST_F(ProcessEndTest, JobsCanUseTablesUntilTheyHaveEnded) {
+    const auto work = [] {
+        std::promise<void> looping;
+        AsynOp::run([&] {
+            struct OfHost {
+                ~OfHost() { std::this_thread::sleep_for(50ms); }  // if a table is destroyed before, the job crashes now
+            };
+            static OfHost object;
+            const auto lookUp = [] {
+                result::isUnknown(7);
+                const int number = 7;
+                QString text;
+                QMetaType::convert(&number, QMetaType::Int, &text, QMetaType::QString);
+            };
+            lookUp();
+            looping.set_value();
+            while (!ProcessEnd::hasBegun()) lookUp();
+        });
+        looping.get_future().wait();
+        std::thread([] { std::exit(7); }).join();
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(7), "");
+}
+
+TEST_F(ProcessEndTest, AStaticObjectOfTheHostMayStillUseTheLibrary) {
+    const auto work = [] {
+        struct OfHost {
+            ~OfHost() {
+                ProcessEnd::atEnd(ProcessEnd::StopWork, [] {});
+            }
+        };
+        static OfHost object;
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [] {});
+        std::exit(7);
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(7), "");
 }
 
 // A job may call a hook of the host that ends the process. The exit must not wait for this job, and must still destroy

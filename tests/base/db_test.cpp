@@ -506,6 +506,50 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     EXPECT_EQ(kept(), times + 1);
 }
 
+// The log can hold rows that are nowhere else. SQLite would delete it if the database file is empty.
+TEST_F(Db, AnEmptiedFileIsDamagedAndKeepsTheRowsOfItsLog) {
+    const struct {
+        const char* what;
+        int rowsInFile;  // the rows that had been moved from the log into the file before; -1: the file is new
+        int rowsInLog;
+        int logBytes;  // -1: all
+        int rows;      // at least so many are there again
+        int kept;      // damaged files that were put aside
+    } cases[] = {
+        {"the log has everything", -1, 1000, -1, 1000, 1},  {"the log has the later rows", 1000, 1000, -1, 1000, 1},
+        {"the log has no first page", 1000, 0, -1, 0, 1},   {"killed while it made the file", -1, 1, 0, 0, 0},
+        {"killed while it began the log", -1, 1, 32, 0, 0},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        const QTemporaryDir folder, emptied;
+        const QString copy = emptied.filePath("store.db");
+        DbBase::setDataFolder(folder.path());
+        {
+            Numbers store;
+            const auto add = [&](int count) {
+                DbTransaction all(store);
+                for (int i = 0; i < count; ++i) store.run("INSERT INTO t (s) VALUES (?)", QString(200, 'x'));
+                return all.commit();
+            };
+            const QString original = folder.filePath("store.db");
+            if (test.rowsInFile > 0) {
+                ASSERT_TRUE(add(test.rowsInFile) && DbConnection::of(original)->emptyLog());
+                ASSERT_TRUE(store.run("UPDATE t SET s='y' WHERE id=1"));
+            }
+            ASSERT_TRUE(add(test.rowsInLog));
+            ASSERT_TRUE(QFile(copy).open(QFile::WriteOnly) && QFile::copy(original + "-wal", copy + "-wal"));
+        }
+        ASSERT_TRUE(test.logBytes < 0 || QFile::resize(copy + "-wal", test.logBytes));
+        DbBase::setDataFolder(emptied.path());
+        const int rows = Numbers().count();
+        EXPECT_GE(rows, test.rows);
+        EXPECT_TRUE(Numbers().run("INSERT INTO t (n) VALUES (1)"));
+        EXPECT_EQ(Numbers().count(), rows + 1);
+        EXPECT_EQ(QDir(emptied.path()).entryList({"store.db.damaged-*"}).size(), test.kept);
+    }
+}
+
 // A file that can't be opened seems to be damaged from its first page on. It must not be replaced by an empty one.
 TEST_F(Db, OnlyAFileThatCouldBeOpenedIsReplaced) {
     std::make_unique<Numbers>()->run("INSERT INTO t (n) VALUES (1)");

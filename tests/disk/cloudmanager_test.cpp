@@ -404,20 +404,24 @@ TEST_F(ClassicTreeTest, AnOlderVersionIsDownloadedThroughTrouble) {
 
 // Other clients remove files while the folder is listed. Then later files move to earlier pages.
 TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
-    const Drive group = service.group("Friends");
+    const Drive group = service.group("Friends"), family = service.family("Home");
+    const int home = spaceFolder(FamilySpace, service.familyId("Home"));
     const struct {
         int folder;
         Drive there;
         const char* listing;
     } folders[] = {{drive, service.drive(), "/ICatalog"},
-                   {spaceFolder(GroupSpace, service.groupId("Friends")), group, "ContentList"}};
+                   {spaceFolder(GroupSpace, service.groupId("Friends")), group, "ContentList"},
+                   {home, family, "ContentList"}};
     for (auto [folder, there, listing] : folders) {
         SCOPED_TRACE(listing);
         QStringList left;
+        int added = 10;  // two digits: `left` stays sorted
         for (int i = 0; i < 450; ++i) {
             left << QString("%1").arg(i, 3, 10, QChar('0'));
             there.put(left.last(), "x");
         }
+        if (folder == home) left << "FamilyMusic";  // the library adds this folder
         service.before({listing, {}, 2}, [&, there = there]() mutable {
             for (const int i : {440, 230, 5}) there.remove(left.takeAt(i));
         });
@@ -426,6 +430,33 @@ TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
         // Another client saves a file while the folder is listed. This moves the file to the end of the list, but no
         // file may be left out or found twice.
         service.before({listing, {}, 2}, [&, there = there]() mutable { there.put(left[5], "saved"); });
+        EXPECT_EQ(manager().refreshDirInfo(folder), 0);
+        EXPECT_EQ(names(folder), left);
+        // One file goes and another comes, so the number of files stays the same.
+        const auto exchangeOne = [&, there = there]() mutable {
+            there.remove(left.takeAt(7));
+            left << QString("new %1").arg(added++);
+            there.put(left.last(), "x");
+        };
+        for (const int page : {2, 3}) {
+            service.before({listing, {}, page}, exchangeOne);
+            EXPECT_EQ(manager().refreshDirInfo(folder), 0);
+            EXPECT_EQ(names(folder), left);
+        }
+        // This goes on all the time. A list that may lack files mustn't count as complete.
+        service.before({listing, {}, 2, Requests::Always}, exchangeOne);
+        EXPECT_NE(manager().refreshDirInfo(folder), 0);
+        service.clearFaults();
+        // Somebody sorts files from later pages into new folders, which belong on the first page.
+        const auto sortOne = [&, there = there]() mutable {
+            const QString name = QString("folder %1").arg(added++);
+            there.move(left.takeAt(400), name);
+            left << name;
+        };
+        service.before({listing, {}, 2, Requests::Always}, sortOne);
+        EXPECT_NE(manager().refreshDirInfo(folder), 0);
+        service.clearFaults();
+        left.sort();
         EXPECT_EQ(manager().refreshDirInfo(folder), 0);
         EXPECT_EQ(names(folder), left);
     }

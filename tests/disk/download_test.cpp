@@ -139,6 +139,18 @@ TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
     }
 }
 
+// The addresses expire in the middle. A new one may lead to other content, so the whole file is checked.
+TEST_F(DownloadTest, AWrongByteIsNoticedInALargeFileThatNeededAnotherAddress) {
+    SettingsSingleton::instance()->setValue("DOWNLOADSLICESIZE", 4_MiB);
+    service.put("a", 101_MiB);
+    service.damage({"/download"});
+    service.before({"/download", {}, 10}, [this] { service.expireAddresses(); });
+    const auto task = want("a");
+    EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
+    EXPECT_EQ(local("a"), service.read("a"));
+    SettingsSingleton::instance()->setValue("DOWNLOADSLICESIZE", {});
+}
+
 // Some proxies ignore ranges, and send the whole file.
 TEST_F(DownloadTest, APausedFileStartsOverWhereRangesAreIgnored) {
     service.put("a", 20_MiB);

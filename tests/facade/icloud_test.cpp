@@ -14,6 +14,7 @@
 #include "base/limits.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "cloud/src/facade/icloud/openrequest.h"
 #include "disk/cloudmanager.h"
 #include "facadetest.h"
@@ -310,6 +311,38 @@ TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
     classic().refreshAccount(Cloud::Account);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
     EXPECT_TRUE(eventually(hasFoundAll));
+}
+
+// The user stops one file and pauses another while the scan of a long folder still adds files. Then they log out. The
+// next login repeats the scan.
+TEST_F(ClassicFacade, WhatIsStoppedOrPausedBeforeItsScanIsInterruptedStaysSo) {
+    constexpr int Others = 1010;  // more than a scan adds at once
+    for (int i = 0; i < Others; ++i) put(QString("up/a/f%1").arg(i), QByteArray::number(i));
+    for (const char* film : {"a paused", "a stopped"}) put(QString("up/a/") + film, QByteArray(8'000'000, film[2]));
+    const auto named = [](const QString& name) {
+        const auto all = tree().entries().book().all();
+        return filtered(all, [&](const CloudFileBasePtr& task) { return task->getname() == name; }).value(0);
+    };
+    service.slow(1 << 20);
+    NetClient::setPausePercent(3000);  // three seconds until the scan adds the rest
+    auto request = std::async(std::launch::async, [&] { return upload({path("up/a")}); });
+    ASSERT_TRUE(eventually([&] { return named("a stopped") && named("a paused"); }));
+    EXPECT_EQ(classic().stop(named("a stopped")->id), 0);
+    EXPECT_EQ(classic().pause(named("a paused")->id), 0);
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    request.wait();
+    NetClient::setPausePercent(0);
+    service.clearFaults();
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] {
+        const auto all = tree().entries().book().all();
+        const auto isHeld = [](const auto& task) { return task::state(task->status) == task::State::Held; };
+        return ICloud::searchOf(account) == ICloud::Search::Over && std::all_of(all.begin(), all.end(), isHeld);
+    }));
+    EXPECT_EQ(service.tree().size(), Others + 1) << "the files and their folder";
+    classic().startAll(1);
+    EXPECT_TRUE(QFile::remove(path("up/a/a stopped")));
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
 TEST_F(ClassicFacade, AnExchangedMemoryCardIsNotTakenForTheFirstOne) {

@@ -223,6 +223,49 @@ TEST_F(AccountTasks, ALatePageBringsNothingToTheNextOneWithoutANumber) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+// The service tells some accounts no user id. Their unfinished uploads must still wait for them alone, also if the host
+// uses a number of its own, which may be the same for all accounts.
+TEST_F(AccountTasks, AnAccountWithoutAnIdKeepsItsUploadsForItself) {
+    constexpr int OfHost = 5;
+    const QString one = "13900005678", other = "13900005679";
+    AccountDetails details;
+    details.toldUserId = QJsonValue::Undefined;
+    for (const QString& account : {one, other}) service.addAccount(account, Cloud::Password, details);
+    const auto change = [this](const QString& account) {
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        logIn(account);
+        disk().loadListData();
+    };
+    change(one);
+    transfers.block();
+    int batch = 0;
+    for (const int number : {user(), OfHost}) {
+        const QString name = QString::number(++batch);
+        QVector<QString> paths{put("disk" + name, "text")}, mounted{put("mounted" + name, "text")}, results;
+        EXPECT_EQ(disk().h5UploadEx(Root, number, paths, results, 0, 0, {}, {}, 0, name, {}, {}, 0, {}, {}, 0, {}), 0);
+        EXPECT_EQ(disk().h5MountUploadEx(Root, number, mounted, results, 0, 0, {}, {}, 0, name, {}, {}), 0);
+    }
+    const auto tasks = [] { return taskCount() + CloudMountCache::instance()->book().all().size(); };
+    EXPECT_EQ(tasks(), 4);
+    change(other);
+    EXPECT_EQ(tasks(), 0);
+    change(one);
+    EXPECT_EQ(tasks(), 4);
+
+    // Older versions kept the transfers of all such accounts under -1. Nobody knows whose they are.
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    ASSERT_TRUE(writeRows());
+    for (const char* table : {"DownUpTasks", "MountDownUpTasks"})
+        ASSERT_TRUE(CloudDiskDb::instance()->run(QString("UPDATE %1 SET accountId=-1").arg(table)));
+    change(other);
+    EXPECT_EQ(tasks(), 0);
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    EXPECT_EQ(tasks(), 0) << "while nobody is logged in";
+    disk().loadListData();
+    for (const QString& account : {one, other}) AccountManager::instance()->deleteLoginAccount(account, true);
+    transfers.unblock();
+}
+
 TEST_F(AccountTasks, TheNextOneIsToldNothingOfATransferThatEndsLate) {
     constexpr char Other[] = "13900005678";
     beginUpload();

@@ -182,6 +182,24 @@ TEST_F(Commands, AfterAPauseOfAllACommandForOneLeavesTheOthersPaused) {
     transfers.unblock();
 }
 
+TEST_F(Commands, AfterAStartOfAllACommandForOneLeavesTheOthersStarted) {
+    transfers.block();
+    ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
+    const QVector<QString> both{lsid("a.txt"), lsid("b.txt")};
+    for (const auto& [operation, outcome] :
+         {std::pair(Start, STATUS_UP_RUN), std::pair(Pause, STATUS_UP_PAUSE), std::pair(Stop, STATUS_UP_STOP)}) {
+        click(Pause, both);
+        ASSERT_TRUE(
+            eventually([&] { return status("a.txt") == STATUS_UP_PAUSE && status("b.txt") == STATUS_UP_PAUSE; }));
+        click(StartAll);
+        click(operation, {both.first()});
+        EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_RUN; })) << states().toStdString();
+        EXPECT_TRUE(eventually([&, outcome = outcome] { return status("a.txt") == outcome; }))
+            << states().toStdString();
+    }
+    transfers.unblock();
+}
+
 TEST_F(Commands, AClickForAllMeansWhatIsThereThen) {
     beginUpload("a.txt");
     click(PauseAll);
@@ -351,11 +369,12 @@ TEST_F(Commands, AFileThatChangesAfterItWasSentIsUploadedAgain) {
     beginUpload("a.txt");
     same::noteStamp(*task("a.txt").staticCast<CloudFile>(), fileStamp(path("a.txt")));
     book().setStatus({lsid("a.txt")}, STATUS_UP_COMMIT);
-    for (const int tasks : {1, 2}) {
-        ASSERT_EQ(uploadAll({path("a.txt")}), 0);
-        EXPECT_EQ(book().all().size(), tasks);
-        put("a.txt", "changed");
-    }
+    ASSERT_EQ(uploadAll({path("a.txt")}), 0);
+    put("a.txt", "changed");
+    ASSERT_EQ(uploadAll({path("a.txt")}), 0);
+    EXPECT_EQ(book().all().size(), 1);
+    transfers.unblock();
+    EXPECT_TRUE(eventually([&] { return transfers.done().count("a.txt") == 2; }));
 }
 
 TEST_F(Commands, WhatIsStoppedOrClearedIsntUploadedWithTheNextScan) {

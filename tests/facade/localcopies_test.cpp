@@ -201,6 +201,7 @@ TEST_P(LocalCopies, WhatAnotherAccountHasDownloadedIsNotTakenForAnEditedFile) {
     open("f.txt");
     const int first = user();
     changeTo(Other, first + 1);
+    QFile::remove(path("down/f.txt"));
     ask({request(others, "f.txt")});
     EXPECT_TRUE(eventually([&] { return isIdle() && local("f.txt") == "of the second"; }));
     changeTo(Cloud::Account, first);
@@ -225,11 +226,32 @@ TEST_P(LocalCopies, ADownloadReplacesWhatWasThereWhenItWasRequested) {
     put("down/f.txt", "edited");
     download("x/f.txt");
     EXPECT_EQ(local("f.txt"), "of x") << "right after the last save";
+    put("down/f.txt", "my own");
     download("y/f.txt");
     EXPECT_EQ(local("f.txt"), "of y");
     EXPECT_EQ(open("x/f.txt"), QVector<QByteArray>{"of x"}) << "another file has taken its place";
     EXPECT_EQ(local("f.txt"), "of y");
     EXPECT_EQ(localTree(path("down")).size(), 2u);
+}
+
+// Two pictures in different folders of the cloud have the same name, and are downloaded one after the other.
+TEST_P(LocalCopies, NoDownloadReplacesThatOfAnotherFileEvenAfterARestart) {
+    openAllDrives();
+    service.drive().put("z/g.jpg", "of the disk");
+    EXPECT_EQ(disk().downloadEx({request(service.drive(), "z/g.jpg")}, user(), path("down"), {}), 0);
+    ASSERT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Down); }));
+    for (const QByteArray version : {"1", "2"}) {
+        for (const char* name : {"x/f.jpg", "y/f.jpg", "x/g.jpg"}) {
+            drive.put(name, name + version);
+            download(name);
+            logInAgain();
+        }
+        EXPECT_EQ(local("f.jpg"), "x/f.jpg" + version);
+        EXPECT_EQ(local("f (1).jpg"), "y/f.jpg" + version);
+        EXPECT_EQ(local("g.jpg"), "of the disk");
+        EXPECT_EQ(local("g (1).jpg"), "x/g.jpg" + version);
+        EXPECT_EQ(localTree(path("down")).size(), 4u) << "a newer version replaces the older one";
+    }
 }
 
 TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLater) {

@@ -30,10 +30,12 @@ struct Meanwhile {
     bool isEdited = false;         // the local file changes
 };
 
-// Keeps the service from working on the next request of this kind until mayGoOn is true.
+// Keeps the service from working on the next request of this kind until mayGoOn is true. With &Cloud::after, only the
+// answer has to wait.
 struct HeldRequest {
-    HeldRequest(Cloud& service, const QString& kind) {
-        service.before({kind}, [this] {
+    using When = void (Cloud::*)(const Requests&, const std::function<void()>&);
+    HeldRequest(Cloud& service, const QString& kind, When when = &Cloud::before) {
+        (service.*when)({kind}, [this] {
             hasCome = true;
             eventually([this] { return bool(mayGoOn); });
         });
@@ -591,15 +593,103 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {
     }
 }
 
-// The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there, or
-// edits it. Only a deleted file may be uploaded again.
+// The user stops a file when the service has stored it, but the answer isn't here yet. The file must count as uploaded.
+TEST_P(LostAnswers, AFileThatIsStoppedTooLateCountsAsUploaded) {
+    const bool hasReport = GetParam() <= Target::NewGroup || GetParam() == Target::Mounted;
+    const bool isOfTree = GetParam() == Target::ClassicTree;
+    const QString create = hasReport ? "reate" : isOfTree ? "IUploadAndDownload" : "UploadURL";
+    const QString store = hasReport ? "omplete" : "/upload/";
+    const struct {
+        QString name, last;  // the last request is the one that stores the file
+        QByteArray content;
+    } cases[] = {
+        {"known.jpg", create, "known"}, {"small.jpg", store, "small"}, {"large.jpg", store, QByteArray(700000, 'x')}};
+    for (const auto& [name, last, content] : cases) {
+        SCOPED_TRACE(name.toStdString());
+        put(name, content);
+        HeldRequest held(service, last, &Cloud::after);
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+        const CloudFileBasePtr task = tasks().book().uploadsOf(path(name)).value(0);
+        ASSERT_TRUE(task);
+        stopAll();
+        EXPECT_EQ(task->status, int(STATUS_UP_STOP));
+        held.mayGoOn = true;
+        EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_FINISH; }));
+        EXPECT_EQ(count(path(name)), 1);
+        ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+        service.clearFaults();
+
+        if (last == create) continue;  // the service knew the content, so there is no upload to take over
+        // The user requests it again. Where an edited file replaces its older version, they have edited it meanwhile.
+        const size_t before = space.tree().size();
+        if (GetParam() <= Target::NewGroup) put(name, "edited " + name.toUtf8());
+        ASSERT_EQ(upload(name), 0);
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_EQ(count(path(name)), 1);
+        EXPECT_EQ(space.tree().size(), before);
+    }
+}
+
+// The user saves files while the service confirms them, and requests them again. The new content must replace the old.
+TEST_P(LostAnswers, FilesThatAreSavedAndRequestedAgainWhileTheyAreConfirmedArriveOnce) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an edited file becomes a second one";
+    const QStringList names{"alone", "2", "3", "4"};  // the first one is confirmed by itself, the others together
+    for (const QString& name : names) put(name, "older text of " + name.toUtf8());
+    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    service.before({"omplete", {}, 1, Requests::Always}, [&] {
+        hasCome = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    const auto areSent = [&] {
+        const auto all = tasks().book().all();
+        return std::all_of(all.begin(), all.end(), [](const auto& task) { return task->status == STATUS_UP_COMMIT; });
+    };
+    ASSERT_EQ(upload(names[0]), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    for (const QString& name : names.mid(1)) ASSERT_EQ(upload(name), 0);
+    ASSERT_TRUE(eventually(areSent));
+    for (const QString& name : names) {
+        put(name, "newer and longer text of " + name.toUtf8());
+        ASSERT_EQ(upload(name), 0);
+    }
+    mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    FileTree wanted;
+    for (const QString& name : names) wanted[name.toStdString()] = localContent(path(name));
+    EXPECT_EQ(space.tree(), wanted);
+    service.clearFaults();
+}
+
+// While the service confirms a picture, the user exchanges the memory card. The picture with the same path on the next
+// card must be uploaded, too.
+TEST_P(LostAnswers, APictureOfTheNextMemoryCardIsUploadedBesideOneThatIsConfirmed) {
+    if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an upload isn't marked as sent";
+    const MemoryCard card("7F36-734E");
+    put("card/1.jpg", "first");
+    HeldRequest held(service, "omplete");
+    ASSERT_EQ(upload("card/1.jpg"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    ASSERT_TRUE(QDir().rename(path("card"), path("first")));
+    card.exchange("1A2B-3C4D");
+    put("card/1.jpg", "picture of the next card");
+    ASSERT_EQ(upload("card/1.jpg"), 0);
+    held.mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("first/1.jpg")), 1);
+    EXPECT_EQ(count(path("card/1.jpg")), 1);
+}
+
+// The service has the whole file, but the client doesn't know that yet. Meanwhile somebody deletes the file there,
+// edits it, or moves it to another folder. Only a deleted file may be uploaded again.
 TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownIsUploadedAgain) {
     if (GetParam() < Target::OldFamily || GetParam() == Target::Mounted)
         GTEST_SKIP() << "there a file ends with a request";
     SocketExchange::setTiming({60000, 1});
-    for (const bool isDeleted : {true, false}) {
-        SCOPED_TRACE(isDeleted);
-        const QString name = isDeleted ? "deleted.txt" : "edited.txt";
+    for (const QString name : {"deleted.txt", "edited.txt", "moved.txt"}) {
+        const bool isDeleted = name == "deleted.txt", isMoved = name == "moved.txt";
+        if (isMoved && GetParam() != Target::ClassicTree) continue;  // elsewhere no file can be found by its id
+        SCOPED_TRACE(name.toStdString());
         put(name, "text of " + name.toUtf8());
         service.loseAnswer({"/upload/"});
         service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
@@ -607,17 +697,18 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownIsUploadedAgain) {
         service.fail(503, {"IUploadAndDownload", {}, 2, Requests::Always});
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return space.has(name) && isHeld(); }));
-        isDeleted ? space.remove(name) : space.put(name, "by a relative");
+        isDeleted ? space.remove(name) : isMoved ? space.move(name, "other") : space.put(name, "by a relative");
         const FileTree there = space.tree();
         service.clearFaults();
-        for (const char* list : {"ContentList", "ICatalog"}) service.fail(503, {list, {}, 1, Requests::Always});
+        for (const char* question : {"ContentList", isMoved ? "devapp/IContent" : "ICatalog"})
+            service.fail(503, {question, {}, 1, Requests::Always});
         startHeld();
         ASSERT_TRUE(eventually([&] { return service.requests("ContentList") + service.requests("ICatalog") > 0; }));
         EXPECT_TRUE(eventually([&] { return isHeld(); }));
         EXPECT_EQ(space.tree(), there) << "nobody knows whether it is gone";
         service.clearFaults();
         EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-        EXPECT_EQ(count(path(name)), isDeleted);
+        EXPECT_EQ(count(path(name)), isDeleted || isMoved);
         EXPECT_EQ(space.tree().size(), there.size() + isDeleted);
         service.forgetRequests();
     }
@@ -1161,6 +1252,65 @@ TEST_P(Renewals, LeaveWhatAnotherDeviceHasSavedMeanwhile) {
             EXPECT_EQ(space.read(name + "(1)"), "second " + name.toUtf8());
         }
     }
+}
+
+// Somebody moves the file to another folder at the service and edits it there, while the user's newer version is being
+// uploaded. Neither may replace the other, even if the upload was interrupted by a logout.
+TEST_P(Renewals, LeaveWhatWasMovedAndEditedMeanwhile) {
+    put("up/what?", "text");
+    for (const bool isInterrupted : {false, true}) {
+        if (isInterrupted && GetParam() == Target::SafeBox) break;  // it is closed after a logout
+        SCOPED_TRACE(isInterrupted);
+        const QString film = isInterrupted ? "interrupted film" : "film", name = "up/" + film;
+        put(name, "first cut");
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
+        put(name, "second cut of the " + film.toUtf8() + QByteArray(12 << 20, 'x'));
+        HeldRequest held(service, "/upload/");
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+        if (isInterrupted) disk().accountLoginOut();
+        space.move(name, "archive");
+        space.put("archive/" + film, "edited by a relative");
+        held.mayGoOn = true;
+        if (isInterrupted) disk().loadListData();
+        EXPECT_TRUE(eventually([&] { return hasEnded("what?") && count(path(name)) == 1; }));
+        EXPECT_TRUE(space.read("archive/" + film) == "edited by a relative");  // EXPECT_EQ would print the whole film
+        EXPECT_TRUE(space.has(name));
+    }
+}
+
+// The folder exists at the service, and the library has to look for it in a list. Meanwhile somebody deletes files all
+// the time, so no list is sure to be complete. But each one has the folder, and the new files must go into it.
+TEST_P(Renewals, FindTheirFolderWhileOthersTidyUp) {
+    if (GetParam() != Target::NewGroup) GTEST_SKIP() << "the service tells the existing folder's id";
+    int next = 0;
+    for (int i = 0; i < 250; ++i) space.put(QString("picture %1").arg(i), "x");
+    space.put("up/old.txt", "old");
+    put("up/new.txt", "new");
+    service.before({"ContentList", {}, 1, Requests::Always}, [&] {
+        if (next < 100) space.remove(QString("picture %1").arg(next++));
+    });
+    ASSERT_EQ(upload("up"), 0);
+    EXPECT_TRUE(eventually([&] { return isQuiet() && space.has("up/new.txt"); }));
+    EXPECT_FALSE(isHeld());
+}
+
+// A logout interrupts the first upload of a film. The service doesn't show the film yet, but the upload must go on
+// instead of beginning anew.
+TEST_P(Renewals, GoOnIfTheServiceDoesntShowTheFileYet) {
+    put("film", QByteArray(12 << 20, 'x'));
+    // Families and groups also have codes of their own with which they refuse a file's address for good.
+    service.refuse(isFamily() ? "1809011607" : "1909011532", {"DownLoadURL", {}, 1, Requests::Always});
+    HeldRequest held(service, "/upload/");
+    ASSERT_EQ(upload("film"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    disk().accountLoginOut();
+    held.mayGoOn = true;
+    disk().loadListData();
+    if (GetParam() == Target::SafeBox) upload("film");  // opens the safe box again
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has("film"); }));
+    EXPECT_EQ(service.requests("/file/create"), 1);
 }
 
 // Before the library completes several uploads that replace files, it asks for the digests of these files. The answer

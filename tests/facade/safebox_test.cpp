@@ -77,3 +77,21 @@ TEST_F(SafeBoxTransfers, ARenewedLoginKeepsItOpen) {
     EXPECT_EQ(service.safeBox().tree(), localTree(path("up")));
     EXPECT_EQ(look(), 0);
 }
+
+TEST_F(SafeBoxTransfers, TwoPicturesOfOneNameBothArrive) {
+    open();
+    for (const QString name : {"x/f.jpg", "y/f.jpg"}) {
+        service.safeBox().put(name, name.toUtf8());
+        CloudH5DownloadRequest request;
+        request.sid = service.safeBox().id(name);
+        request.name = "f.jpg";
+        request.type = CloudH5DownloadRequest::File;
+        request.size = name.size();
+        request.businessType = SafeBoxSpace;
+        const QString session = CloudDiskPDSManager::instance()->getLatestSboxSession();
+        ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), session), 0);
+        ASSERT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Down); }));
+    }
+    EXPECT_EQ(readFile(path("down/f.jpg")), "x/f.jpg");
+    EXPECT_EQ(readFile(path("down/f (1).jpg")), "y/f.jpg");
+}

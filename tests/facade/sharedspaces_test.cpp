@@ -21,13 +21,17 @@ protected:
         return disk().h5UploadEx(isFamily() ? QString(Root) : "/", user(), paths, results, GetParam().space, 0, {},
                                  id(), 0, "batch", {}, {}, 1, {}, {}, 0, "/");
     }
-    int download(const QString& sid, const QString& name, const QString& serverPath = {}) {
+    CloudH5DownloadRequest ask(const QString& sid, const QString& name) {
         CloudH5DownloadRequest request;
         request.sid = sid;
         request.name = name;
         request.type = CloudH5DownloadRequest::Folder;
         request.businessType = GetParam().space;
         request.businessRootSid = id();
+        return request;
+    }
+    int download(const QString& sid, const QString& name, const QString& serverPath = {}) {
+        CloudH5DownloadRequest request = ask(sid, name);
         request.serverFilePath = serverPath;
         return disk().downloadEx({request}, user(), path("down"), {});
     }
@@ -54,6 +58,20 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     const auto back = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
     EXPECT_EQ(there, localTree(path("down")));
+}
+
+TEST_P(SharedSpaces, GiveEachOfTwoPicturesOfOneNameItsPlace) {
+    service.setPlatform(id(), GetParam().platform);
+    for (const QString name : {"x/f.jpg", "y/f.jpg"}) {
+        space().put(name, name.toUtf8());
+        CloudH5DownloadRequest request = ask(space().id(name), "f.jpg");
+        request.type = CloudH5DownloadRequest::File;
+        request.size = name.size();
+        ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+        ASSERT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Down); }));
+    }
+    EXPECT_EQ(readFile(path("down/f.jpg")), "x/f.jpg");
+    EXPECT_EQ(readFile(path("down/f (1).jpg")), "y/f.jpg");
 }
 
 // Families and groups have no request that creates many files at once. Therefore the library has to upload many files

@@ -157,6 +157,32 @@ TEST_F(UploadScan, FailsIfItsFolderVanishesAndFindsTheRestTheNextTime) {
     }
 }
 
+// A folder below the uploaded one vanishes when some of its files have tasks. If a memory card was mounted there, it
+// may come back.
+TEST_F(UploadScan, FindsTheNextTimeWhatWasOnALostCardBelow) {
+    constexpr int Files = 500;  // more than get their tasks at once
+    put("a/card/below", "1");   // sorted first
+    for (int i = 1; i < Files; ++i) put(QString("a/card/f%1").arg(i), "1");
+    for (const bool isCard : {false, true}) {
+        SCOPED_TRACE(isCard);
+        if (root) tasks.removeAll(lsidsOf(tasks.book().all()));
+        choose("a");
+        if (!same::isFolderKnown(*root)) GTEST_SKIP() << "this disk doesn't tell when a folder was made";
+        exchange = [&](const CloudFileBasePtr&) {
+            if (isCard) named("card")->setlocalStamp("card:7F36-734E");
+            EXPECT_TRUE(QDir().rename(path("a/card"), path("b")));
+        };
+        EXPECT_EQ(scan(), task::Ok);
+        EXPECT_EQ(named("card")->error, isCard ? qint64(task::LocalFileMissing) : qint64(task::Ok));
+        ASSERT_TRUE(QDir().rename(path("b"), path("a/card")));
+    }
+    const int early = found->size();
+    same::noteFolder(*named("card"));
+    tasks.book().start({"top"});
+    EXPECT_EQ(scan(false), task::Ok) << "nobody has asked for it";
+    EXPECT_EQ(early + found->size(), Files + 1) << "the files and their folder";
+}
+
 // Build tools delete a folder and make it again.
 TEST_F(UploadScan, TakesTheNewFilesOfAFolderThatWasMadeAgainMeanwhile) {
     put("a/below/old", "1");

@@ -121,6 +121,33 @@ TEST_F(WayDown, WhatAPageRequestsUnderAnUnknownNumberArrives) {
     EXPECT_TRUE(eventually([&] { return localTree(path("mounted")) == service.tree(); }));
 }
 
+// The same host's program ends before the downloads have arrived. They must still be in its lists, and go on.
+TEST_F(WayDown, WhatAPageRequestsUnderAnUnknownNumberGoesOnLater) {
+    const int number = user() + 1;
+    const auto listed = [number] {
+        QJsonValue page;
+        disk().h5transferListNew(number, 2, {}, 1, 10, page, 0, {}, 0);
+        return page["totalRecord"].toInt();
+    };
+    const QByteArray bytes(1 << 20, 'a');
+    service.put("a.bin", bytes);
+    service.mounted().put("a.bin", bytes);
+    service.slow(1000);
+    CloudH5DownloadRequest mounted = ask("a.bin");
+    mounted.sid = service.mounted().id("a.bin");
+    ASSERT_EQ(disk().downloadEx({ask("a.bin")}, number, path("down"), {}), 0);
+    ASSERT_EQ(disk().mountDownloadEx({mounted}, number, path("mounted"), "batch"), 0);
+    EXPECT_EQ(listed(), 2);
+    ASSERT_EQ(disk().accountLoginOut(), 0);
+    EXPECT_EQ(listed(), 0);
+    disk().loadListData();
+    EXPECT_EQ(listed(), 2);
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+    EXPECT_TRUE(eventually([&] { return localTree(path("mounted")) == service.tree(); }));
+}
+
 // After some logins the library has no user id. A download that names the id of an earlier login must still arrive.
 TEST_F(WayDown, WhatIsRequestedAfterALoginWithoutANumberArrives) {
     service.put("a.txt", "text");
@@ -553,7 +580,7 @@ TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     SettingsSingleton::instance()->setValue("DownloadDisks", QStringList());
 }
 
-TEST_F(WayDown, ADiskIsGivenUpByChoosingItsFolderAgainNotByOpeningADocument) {
+TEST_F(WayDown, NothingComesBeneathAMissingDiskUnlessItsFolderIsInUseWithoutIt) {
     service.put("a.txt", "text");
     disk().setDefaultDownloadDir(path("down"));
     const auto disks = [] { return SettingsSingleton::instance()->getValue("DownloadDisks").toStringList(); };
@@ -573,7 +600,14 @@ TEST_F(WayDown, ADiskIsGivenUpByChoosingItsFolderAgainNotByOpeningADocument) {
             return tasks.size() == 1 && tasks[0]->error == task::LocalParentMissing;
         })) << isMount;
     }
+    EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down/below"), {}), 0);
+    EXPECT_TRUE(eventually([] {
+        const auto tasks = cache().book().all();
+        return tasks.size() == 2 && tasks[1]->error == task::LocalParentMissing;
+    }));
     EXPECT_EQ(localTree(path("down")), FileTree());
+
+    put("down/letter", "The user has given the disk up.");
     EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down/below"), {}), 0);
     EXPECT_TRUE(eventually([&] { return readFile(path("down/below/a.txt")) == "text"; }));
     EXPECT_EQ(disks(), QStringList());

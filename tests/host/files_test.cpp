@@ -303,6 +303,18 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     EXPECT_EQ(host(other).problems.toStdString(), "") << "the user knows that already";
 }
 
+TEST_F(HostFiles, WhoHasGivenADiskUpLearnsHowToUseItsFolder) {
+    service.put("a", "text");
+    QDir().mkpath(path("disk"));
+    write("cloud-host/settings.json", "{\"DownloadDisks\": [\"" + path("disk").toUtf8() + "\"]}");
+    const Outcome outcome = host({"get", "a", "disk"});
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("put a file into it")) << outcome.problems.toStdString();
+    write("disk/mine", "text");
+    succeed({"get", "a", "disk"}, "downloaded");
+    EXPECT_EQ(localTree(path("disk")).size(), 2u);
+}
+
 // Only the database knows which transfers are unfinished. If it is damaged, "tasks" must fail.
 TEST_F(HostFiles, ADamagedListIsNoSuccess) {
     write("film", noise(20_MiB));

@@ -196,6 +196,23 @@ TEST_F(HostAsked, ACommandWhoseSenderHasGivenUpChangesNothing) {
     EXPECT_EQ(finish(process).code, 0);
 }
 
+TEST_F(HostAsked, AHaltedProgramIsReportedAtOnceAndFinishesLater) {
+    write("film", noise(20_MiB));
+    QProcess process;
+    stallAfter(5_MiB, process, {"put", "film"});
+    ASSERT_EQ(kill(pid_t(process.processId()), SIGSTOP), 0);
+    for (const QStringList& command : {QStringList{"tasks"}, {"stop"}, {"clear"}, {"put", "film"}}) {
+        const Outcome outcome = run(command, config);
+        EXPECT_EQ(outcome.code, Failure::General);
+        EXPECT_TRUE(outcome.problems.contains("\"fg\"")) << outcome.problems.toStdString();
+    }
+    ASSERT_EQ(kill(pid_t(process.processId()), SIGCONT), 0);
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_EQ(finish(process).code, 0);
+    EXPECT_EQ(service.tree().size(), 1u);
+}
+
 // The command "pause" finds no process that transfers files, so it logs in to pause the tasks itself. During this login
 // another process begins a transfer. This must be paused, too.
 TEST_F(HostAsked, ATransferThatBeginsDuringTheLoginOfACommandObeysIt) {

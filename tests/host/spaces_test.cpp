@@ -1,6 +1,8 @@
 // Transfers and other commands in each space of an account.
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/inotify.h>
 #include <sys/resource.h>
 
 #include <QDeadlineTimer>
@@ -162,6 +164,32 @@ INSTANTIATE_TEST_SUITE_P(Every, HostOwnFiles,
 INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
+// The user stops the upload when the service has just stored the film. Not on the classic tree: there a stop removes the
+// task, and nobody learns whether the film has arrived.
+struct HostStoppedLate : HostSpaces {};
+TEST_P(HostStoppedLate, TheFileIsReportedAsUploaded) {
+    Drive drive = shared();
+    write("film", noise(1_MiB, 1));
+    std::atomic<bool> isStored{false}, isStopped{false};
+    service.after({space.contains(":") ? "/upload/" : "omplete", {}, 1}, [&] {
+        isStored = true;
+        eventually([&] { return bool(isStopped); });
+    });
+    QProcess put, stop;
+    start(put, call({"put", "film"}), config);
+    ASSERT_TRUE(eventually([&] { return bool(isStored); }));
+    start(stop, {"stop"}, config);
+    const QDir notes(path("cloud-host"));
+    EXPECT_TRUE(eventually([&] { return !notes.entryList({"stopped-*"}).isEmpty(); }));  // written before the stop
+    isStopped = true;
+    EXPECT_EQ(finish(stop).code, 0);
+    const Outcome outcome = finish(put);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.output.contains("uploaded   film")) << outcome.output.toStdString();
+    EXPECT_TRUE(drive.has("film"));
+    inSpace({"tasks"});
+}
+
 struct HostKilled : HostSpaces {};
 
 // After the kill, new files are added to the folder. The next command names the folder by another path, through a
@@ -296,6 +324,78 @@ TEST_P(HostKilled, AFileThatIsDownloadedTwiceReplacesNoEdit) {
         EXPECT_EQ(localTree(path(folder)), expected) << folder.toStdString();
     }
 }
+
+struct HostKilledEarly : HostSpaces {
+    // Kills the program as soon as it opens the file or folder `opened`, or something in that folder.
+    void killAtOpening(const QString& opened, const QStringList& arguments) {
+        const int opens = inotify_init1(IN_CLOEXEC);
+        ASSERT_NE(inotify_add_watch(opens, path(opened).toUtf8(), IN_OPEN), -1);
+        QProcess process;
+        start(process, call(arguments), config);
+        pollfd sign{opens, POLLIN, 0};
+        EXPECT_EQ(poll(&sign, 1, 120000), 1);
+        process.kill();
+        finish(process);
+        close(opens);
+    }
+    // "tasks" may only succeed if all has arrived. Otherwise its advice must help.
+    void expectAll(const QStringList& arguments, const std::function<bool()>& haveAllArrived) {
+        const Outcome left = run({"tasks"}, config);
+        EXPECT_EQ(left.code == 0, haveAllArrived()) << left.output.toStdString() << left.problems.toStdString();
+        EXPECT_FALSE(left.output.contains("\nstopped ")) << left.output.toStdString();
+        if (left.output.contains("interrupted")) inSpace(arguments);
+        inSpace({"tasks"});
+        EXPECT_TRUE(haveAllArrived());
+    }
+};
+
+// While the program counts the files of a folder, the library has no tasks for them yet.
+TEST_P(HostKilledEarly, WhatWasStillCountedIsNotForgotten) {
+    Drive drive = shared();
+    for (int i = 0; i < 100; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    const QStringList put{"put", "tree"};
+    const auto isThere = [&] { return drive.tree() == asItIsHere("tree"); };
+    killAtOpening("tree", put);
+    expectAll(put, isThere);
+}
+
+// The library knows the folder, but hasn't looked for new files in it yet.
+TEST_P(HostKilledEarly, WhatWasAddedToAnInterruptedFolderIsNotForgotten) {
+    Drive drive = shared();
+    write("tree/film", noise(20_MiB));
+    const QStringList put{"put", "tree"};
+    killAfter(5_MiB, put);
+    for (int i = 0; i < 100; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    killAtOpening("tree", put);
+    expectAll(put, [&] { return drive.tree() == asItIsHere("tree"); });
+}
+
+// Before a download, the program compares the file with the user's own one of that name, which can take long.
+TEST_P(HostKilledEarly, WhatWasStillComparedIsNotForgotten) {
+    Drive drive = shared();
+    drive.put("film", noise(20_MiB, 1));
+    drive.put("note", "text");
+    write("back/film", noise(20_MiB, 2));
+    write("back/note", "text");
+    const QStringList get{"get", "film", "note", "back"};
+    killAtOpening("back/film", get);
+    expectAll(get, [&] { return QFile::exists(path("back/film (1)")); });
+    EXPECT_EQ(QDir(path("back")).entryList(QDir::Files), QStringList({"film", "film (1)", "note"}));
+}
+
+// An earlier upload of the folder still goes on. The request that is interrupted is for another folder of the cloud.
+TEST_P(HostKilledEarly, AnInterruptedRequestStopsNoEarlierOne) {
+    Drive drive = shared();
+    inSpace({"mkdir", "other"});
+    write("tree/film", noise(20_MiB));
+    for (int i = 0; i < 100; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    killAfter(5_MiB, {"put", "tree"});
+    const QStringList put{"put", "tree", "/other"};
+    killAtOpening("tree", put);
+    expectAll(put, [&] { return drive.has("tree/film") && drive.has("other/tree/film"); });
+}
+INSTANTIATE_TEST_SUITE_P(Every, HostKilledEarly,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
 // The folder contains a file whose name the service refuses.
 struct HostRefused : HostSpaces {
@@ -540,6 +640,7 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
 INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
                          testing::Values("personal", "family:Miller", "group:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
+INSTANTIATE_TEST_SUITE_P(Every, HostStoppedLate, testing::Values("personal", "safe", "family:Miller", "mount"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
 // The classic tree has no tasks for folders. Until a folder is scanned, no list shows that something is missing. So
@@ -706,6 +807,12 @@ TEST_F(HostAtWork, AListThatLacksAPageIsNoSuccess) {
         const QString all = run({"--space", space, "ls"}, config).output;
         for (int i = 1; i < 201; ++i)
             EXPECT_EQ(all.count(QString::number(1000 + i)), i == 100 ? 0 : 1) << space << " " << i;
+        // If another file comes for each one that goes, the number of files stays the same.
+        drive.put("1201", "text"), drive.put("1202", "text");
+        service.before({list, {}, first + 1}, [&drive = drive] { drive.remove("1001"), drive.put("1203", "text"); });
+        const QString exchanged = run({"--space", space, "ls"}, config).output;
+        for (int i = 2; i < 204; ++i)
+            EXPECT_EQ(exchanged.count(QString::number(1000 + i)), i == 100 ? 0 : 1) << space << " " << i;
     }
 }
 

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
@@ -33,6 +34,9 @@ public:
         cuts = true;
     }
 
+    // From now on, a connection breaks at its second request, like one that has died while the computer slept.
+    void breakKeptConnections() { breaksKept = true; }
+
     QString address(const QString& host = "127.0.0.1") const {
         return QStringLiteral("http://%1:%2").arg(host).arg(port);
     }
@@ -46,6 +50,8 @@ public:
 private:
     cloudservice::Trouble trouble(Request&) override {
         cloudservice::Trouble trouble;
+        thread_local bool isKept = false;  // each connection has its own thread
+        trouble.answerLost = std::exchange(isKept, true) && breaksKept;
         if (cuts) trouble.budgets.push_back(std::make_shared<cloudservice::Budget>(cloudservice::End::Close, 10, 1));
         return trouble;
     }
@@ -77,7 +83,7 @@ private:
     Answer answerer = [](const Request&) { return QByteArray(); };
     int status = 200;
     std::shared_ptr<const Request> latest;
-    std::atomic<bool> cuts{false};
+    std::atomic<bool> cuts{false}, breaksKept{false};
 };
 
 class LyingTest : public NetTest {

@@ -202,6 +202,48 @@ TEST_F(RelayTest, ALineBreakInAHeaderOrAddressStaysInside) {
     EXPECT_FALSE(server.last().headers.contains("x-more"));
 }
 
+// The service carries out a request even if its answer gets lost. So a second try could make a second copy.
+TEST_F(RelayTest, AChangeIsOnlyRepeatedIfItCantHaveArrived) {
+    const struct {
+        const char* method;
+        const char* path;
+        const char* body;
+        int tries;
+    } cases[] = {
+        {"POST", "/file/batchCopy", "{}", 1},
+        {"POST", "/getter/unknown", "{}", 1},
+        {"POST", "/openApi/getFileUploadURLV3", "{}", 1},
+        {"POST", "/devapp/IBatchOprTask", "<?xml version=\"1.0\"?><createBatchOprTask/>", 1},
+        {"POST", "/devapp/ICatalog", "<?xml version=\"1.0\"?>\n<getDisk><a/></getDisk>", 3},
+        {"POST", "/file/list?a=/b", "{}", 3},
+        {"POST", "/safebox/login", "{}", 3},
+        {"GET", "/file/batchCopy", "", 3},
+    };
+    server.sayHalfOf("an answer that is cut");
+    for (const auto& test : cases) {
+        for (const By by : {By::Classic, By::ClassicAlbum, By::Pds, By::PdsAlbum}) {
+            SCOPED_TRACE(QString("%1 %2 %3").arg(int(by)).arg(test.path, test.body).toStdString());
+            const QString request = pageRequest(test.method, "/a", "A: b\r\n", test.body);
+            server.requests = 0;
+            const Outcome outcome = relay(by, server.address() + test.path, request);
+            EXPECT_NE(outcome.code, 0);
+            EXPECT_EQ(outcome.answer, "untouched");
+            EXPECT_EQ(server.requests, test.tries);
+
+            const LoggedLines log;
+            relay(by, "http://127.0.0.1:1" + QString(test.path), request);  // nobody listens there
+            EXPECT_EQ(log.with("request send failing").size(), 3);
+        }
+    }
+}
+
+TEST_F(RelayTest, AChangeArrivesEvenIfTheKeptConnectionIsDead) {
+    server.say("{}");
+    server.breakKeptConnections();
+    for (const char* path : {"/file/list", "/file/batchCopy"})
+        EXPECT_EQ(relay(By::Pds, server.address() + path, pageRequest("POST", "/a", "A: b\r\n", "{}")).code, 0) << path;
+}
+
 TEST_F(RelayTest, TheAnswerHasTheFormThatThePageRequested) {
     const QByteArray picture("\0PNG\xff", 5);
     const QByteArray xml = R"(<?xml version="1.0"?><result code="0"><a>b</a></result>)";

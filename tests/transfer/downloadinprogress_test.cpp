@@ -140,6 +140,45 @@ TEST_F(InProgress, wrongBytesNeverGetTheName) {
     }
 }
 
+// Reading a large file again takes long. So its hash is only compared if its bytes may come from two contents.
+TEST_F(InProgress, aLargeFileIsCheckedByHashIfItDidntComeInOneGo) {
+    constexpr qint64 large = (100 << 20) + 1;
+    const DownloadSource wrong{large, hashOf("other content"), "sha256", "7"};
+    const struct {
+        const char* what;
+        qint64 before;  // bytes of an earlier run
+        bool hasNewAddress;
+        DownloadSource source;
+        int code;
+    } cases[] = {
+        {"in one go", 0, false, wrong, TransferResult::Success},
+        {"interrupted", 1 << 20, false, wrong, TransferResult::HashMismatch},
+        {"from two addresses", 0, true, wrong, TransferResult::HashMismatch},
+        {"interrupted, without a hash", 1 << 20, false, {large, {}, {}, "7"}, TransferResult::Success},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        source = test.source;
+        {
+            DownloadInProgress run = download();
+            SliceDownloadQueue queue(device);
+            ASSERT_EQ(0, run.prepareSlices(queue, large));
+            QFile file(partial);
+            ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+            ASSERT_EQ(test.before, file.write(QByteArray(int(test.before), 'x')));
+            queue.slices[0].writeBytes = test.before;
+            checkpoints.flush(queue.slices);
+        }
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, large));
+        EXPECT_EQ(test.before, queue.slices[0].writeBytes);
+        if (test.hasNewAddress) run.noteNewAddress();
+        EXPECT_EQ(test.code, run.check());
+        run.discard();
+    }
+}
+
 // Checking a large file takes minutes, so a logout stops the check. The bytes must stay for the next run.
 TEST_F(InProgress, aStoppedCheckLeavesTheBytesForTheNext) {
     DownloadInProgress run = download();

@@ -169,7 +169,10 @@ public:
     // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // files and folders for which some transfers still have to be added
+    int openScanNumber(int id) const;  // files and folders for which some transfers still have to be added
+    // Returns the key of the latest request for which transfers still have to be added, or an empty text if there is
+    // none. Later requests have greater keys.
+    QString latestOpenRequest(int id) const;
     int addFinishList(int id, int status);  // adds a copy of the node; status: STATUS_DOWN_FINISH or STATUS_UP_FINISH
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);

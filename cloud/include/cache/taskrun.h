@@ -86,8 +86,8 @@ public:
     // Ends the run like giveBack(), and queues the task if it waits.
     void queueAgain();
     // Ends the run with a result: code is 0 for success, else the reason of the failure. A success counts even if the
-    // task was paused meanwhile. Returns what became of the task. stage is stored with a failure, unless it is
-    // StageUnchanged.
+    // task was paused meanwhile. It also counts for a stopped upload, unless its file was requested again. Returns what
+    // became of the task. stage is stored with a failure, unless it is StageUnchanged.
     cloudcore::Ending end(qint64 code, int stage = StageUnchanged);
     // Ends several runs of one store with the same code, in one step, and writes their rows together.
     static QVector<cloudcore::Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage = StageUnchanged);
@@ -103,6 +103,8 @@ private:
     void giveBack(Step& step, bool isParked);
     template <class Step>
     cloudcore::Ending end(Step& step, qint64 code, int stage);
+    template <class Step, class Entry>
+    bool hasArrivedAfterStop(const Step& step, const Entry& e) const;
     template <class Step, class Entry>
     bool prepareNextRun(Step& step, Entry& e) const;
     template <class Step, class Entry>

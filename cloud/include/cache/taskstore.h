@@ -60,7 +60,8 @@ public:
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const { return m_deleted.get(); }
     virtual bool isDeleted(int id) const { return m_deleted->contains(id); }
-    void forgetDeleted(int id) { m_deleted->remove(id); }  // for a new task, or a stopped folder that goes on
+    // For a new task, a stopped folder that goes on, or an upload that has arrived in spite of its stop.
+    void forgetDeleted(int id) { m_deleted->remove(id); }
     // Returns the space for the task's requests (net/businesstype.h). The mounted drive always returns its own, because
     // pages write other spaces into the records.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }

@@ -9,8 +9,10 @@
 struct OpenScan {
     int nodeId = -1;    // node of the classic tree. Upload: the target folder. Download: the file or folder itself
     QString localPath;  // upload: path of the file or folder itself. Download: the local folder that it goes into
-    QString name;       // download: the name for this machine, before safeLocalName() is applied
-    QString root;       // the local path that the user chose: it is localPath, or a folder above it
+    // Download: the name for this machine, before safeLocalName() is applied. Upload of a folder: the names of files in
+    // it that the user has paused or stopped during this scan, each after a slash.
+    QString name;
+    QString root;  // the local path that the user chose: it is localPath, or a folder above it
     // Download of a file: the stamp of the local file that it may replace (see same::noteTarget). This member has no
     // column, so it is empty after a restart.
     QString target = {};

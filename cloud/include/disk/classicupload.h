@@ -29,6 +29,7 @@ private:
     bool isWholeButOpen(const QSharedPointer<CloudNetUploadInfo>& state) const;
     qint64 awaitFile(QSharedPointer<CloudNetUploadInfo>& state);
     qint64 findArrived();
+    qint64 findMoved();
     qint64 ask(CloudNetUploadResponse& response);
     void keepOffer(const QString& digest);
     qint64 findCopy(const QString& digest);

@@ -11,7 +11,8 @@ QString announcedDigest(const CloudFile& upload, int space);
 bool isRenewal(const CloudFile& upload, int space);
 // Returns whether the task itself has uploaded the content with this digest.
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there);
-// Looks at the file that has the upload's id at the service, and gets its digest. Returns
+// Looks at the file that has the upload's id at the service, and gets its digest. The digest is empty if the file was
+// moved within a family or group. Returns
 //  - 0 if the upload may replace the content: it is from this task, or there is none (then the digest is empty),
 //  - FileChanged if it mustn't, because somebody else may have saved the content,
 //  - any other code if the service couldn't be asked.

@@ -366,6 +366,9 @@ private:
     std::shared_ptr<const DiskSession> logIn(const QString& account);
     bool logOut();
     void loadTasksOf(const QString& account, int userId);
+    // Returns the id of the account whose tasks a page means by `userId`. Hosts can use numbers of their own: an id
+    // that no account has means the user who is logged in.
+    int ownerOf(int userId) const;
     // Returns the session for a request that adds transfers; the caller holds it until the request ends. Returns null
     // if nobody is logged in or isMeant() refuses the session. Waits for a login that is under way. First carries out
     // waiting clicks on "pause all" and "start all", because these must not affect the new transfers.

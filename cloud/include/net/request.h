@@ -164,6 +164,9 @@ struct Call {
     Call& get() { return set(isGet, true); }  // sends a GET request without the body
     // If a try fails although an answer came, further tries send this body instead of the first one.
     Call& afterRefusal(const QByteArray& otherBody) { return set(bodyAfterRefusal, otherBody); }
+    // For a request that must not be carried out twice. It is only sent again if it can't have reached the service, or
+    // if the service has refused the login.
+    Call& once() { return set(isOnce, true); }
     Call& within(int ms) { return set(timeoutMs, ms); }
     // The function reads the wanted data from an answer that reports success. If it returns anything but Success, the
     // request has failed. The failure is logged, and the request may be tried again, as after a refusal.
@@ -179,6 +182,7 @@ struct Call {
     QString address;
     QMap<QString, QString> headers;
     bool isGet = false;
+    bool isOnce = false;
     int timeoutMs = TimeoutMs;
     std::function<QByteArray()> write;
     std::function<qint64(const Reply&)> read;

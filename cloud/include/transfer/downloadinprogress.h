@@ -59,6 +59,9 @@ public:
     // Fills the queue's slices, but not their addresses. Slices of an earlier run keep their size; sliceSize is for new
     // ones. Returns a TransferResult::Code.
     int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
+    // Call this if the slices get another address during the download: it may lead to other content of the same size.
+    // Then check() compares the hash, however large the file is.
+    void noteNewAddress() { isVouchedFor = false; }
     // Prepares the partial file for a download in one stream, and sets the offset where the stream has to begin.
     // knownBytes is the progress that the task has stored. The file may have more bytes than that. They are used only
     // if the source has a hash, with which check() can compare them. Returns a TransferResult::Code.
@@ -73,9 +76,10 @@ public:
     // system lets only one at a time create files in a folder.
     int takeWhole(const QByteArray& content);
 
-    // Compares the complete file's length with the source, and the hash if the source has one. This may take minutes,
-    // so files above 100 MB that came in slices usually aren't hashed. If isStopped() ends the check, nothing changes.
-    // After SizeMismatch and HashMismatch the partial file and the rows are deleted.
+    // Compares the complete file's length with the source, and the hash if the source has one. This may take minutes.
+    // So a file above 100 MB that came in slices is only hashed if the download was interrupted or got another
+    // address, or if it lies on a Windows share. If isStopped() ends the check, nothing changes. After SizeMismatch and
+    // HashMismatch the partial file and the rows are deleted.
     int check(const std::function<bool()>& isStopped = {});
 
     // Gives the download up: deletes the partial file and the rows.
@@ -115,8 +119,8 @@ private:
     // The partial file. It stays open to keep its lock, and to notice if another file takes its path.
     QFile file;
     bool isSliced = false;  // True after prepareSlices(): the slices have rows
-    // True while the bytes of earlier runs are known to come from the version of the remote file that `source`
-    // describes. If false, check() reads the whole file again for its hash, however large it is.
+    // True while all bytes surely come from the version of the remote file that `source` describes. If false, check()
+    // reads the whole file again for its hash, however large it is.
     bool isVouchedFor = true;
     // True on a Windows share, where the file can't be locked: another program may have written to it.
     bool isUnlocked = false;

@@ -11,10 +11,11 @@
 
 CLOUD_API bool takesSmallFiles(const QString& folder);
 
-// Creates a folder that the user has chosen for downloads. If a disk is mounted exactly there, remembers the disk. If
-// the user chooses the folder again while the disk is missing, forgets the disk, so that downloads work without it.
+// Creates a folder that the user has chosen for downloads, and remembers the disk on which it lies. If that disk is
+// missing now, doesn't create the folder: downloads to it fail until the disk is mounted. But if the user has replaced
+// the disk by an ordinary folder, forgets the disk, and downloads go there.
 // Don't call this for a file that is downloaded only to be opened: the user hasn't chosen its folder.
 void chooseForDownloads(const QString& folder);
-// Returns true if a remembered disk is missing that was mounted at this folder or above it. Files downloaded there now
-// would be hidden as soon as the disk is mounted again.
+// Returns true if a remembered disk isn't mounted now, and its place is this folder or one above it. Files downloaded
+// there now would be hidden as soon as the disk is mounted again.
 bool isWithoutItsDisk(const QString& folder);

@@ -68,8 +68,14 @@ int CloudCache::downloadNumber(int id) const {
 
 QList<CloudCache::NodePtr> CloudCache::transfersAt(const QString& localPath) const {
     QVector<int> ids;
-    for (const int account : childrenOf(treeRoot))
-        ids += treeStore().fetchId(localPath, getFinishList(account), CloudDb::localPath);
+    SqlQuery rows(treeStore().db());
+    for (const int account : childrenOf(treeRoot)) {
+        // "localPath<>''" lets SQLite use the index over localPath, which lacks rows without a path. "+pid" keeps it
+        // from using the index over pid instead, in which it would read all finished transfers.
+        rows.run("SELECT id FROM CloudFile WHERE localPath=? AND localPath<>'' AND +pid=? ORDER BY id", localPath,
+                 getFinishList(account));
+        while (rows.next()) ids << rows.intValue(0);
+    }
     return at(ids);
 }
 
@@ -77,6 +83,12 @@ int CloudCache::openScanNumber(int id) const {
     SqlQuery rows(treeStore().db());
     rows.run("SELECT COUNT(*) FROM OpenScans WHERE accountId=?", accountId(id));
     return rows.next() ? rows.intValue(0) : 0;
+}
+
+QString CloudCache::latestOpenRequest(int id) const {
+    SqlQuery rows(treeStore().db());
+    rows.run("SELECT max(request) FROM OpenScans WHERE accountId=?", accountId(id));
+    return rows.next() ? rows.stringValue(0) : QString();
 }
 
 bool CloudCache::setAside(const QVector<int>& ids) {

@@ -141,6 +141,13 @@ template <class Step>
 Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
+        if (code == task::Ok && hasArrivedAfterStop(step, e)) {
+            if (const auto file = m_task.dynamicCast<CloudFile>()) file->hasComeAfterStop = 1;
+            step.finish(e, m_task->status2 == STAGE_RAPID ? STAGE_RAPID : STAGE_DONE);
+            // After finish(): a stop that adds the id later than this sees the new state, and removes the id itself.
+            m_store.forgetDeleted(e.record->id);
+            ending = Ending::Finished;
+        }
         if (e.isOver()) return;
         if (code == task::Ok ? prepareNextRun(step, e) : isExcused(step, e, code)) {
             step.letGo(e);
@@ -158,6 +165,14 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
         }
     });
     return ending;
+}
+
+// Returns whether the service has stored an upload that the user had stopped a moment before. Returns false if they
+// have requested the file again since: then the new task takes over what the stopped one has sent.
+template <class Step, class Entry>
+bool TaskRun::hasArrivedAfterStop(const Step& step, const Entry& e) const {
+    const bool isStoppedUpload = e.state() == task::State::Stopped && e.direction == Direction::Up && !e.folder;
+    return isStoppedUpload && !m_isGone && !m_isMoved && !step.core.onItsWay(*e.record);
 }
 
 // Returns whether the task has to run once more after a success, and prepares an upload for that.

@@ -85,8 +85,8 @@ QString TaskStore::accountOf(const CloudFileBase& task) const {
     const int owner = task.accountId;
     const auto [here, name] = m_account.get();
     if (owner == -1 || owner == here) return name;
-    // A download's accountId comes from a page. MailAccount may not know it, because a host can use numbers of its own,
-    // and not every login tells the account's number. Then the download belongs to the present account.
+    // A host can make a download's record itself, with an accountId of its own that MailAccount doesn't know. Then the
+    // download belongs to the present account.
     const QString known = MailAccount::find(owner).account;
     const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
     return isOurs ? name : QString();

@@ -78,6 +78,9 @@ const Table<CloudFileBase>& treeNodes() {
             {"idxPidType", "pid, type, name"},
             {"idxPidOrder", "pid, taskStartTime, id, type"},  // enough to list a node's children without the table
             {"idxMD5", "MD5"},
+            // Only transfers have a local path. Other rows aren't in this index, so it doesn't slow down the storing of
+            // listed folders.
+            {"idxLocalPath", "localPath", Index::EveryStart, false, "localPath<>''"},
         });
     return table;
 }

@@ -8,6 +8,7 @@
 #include "base/settings.h"
 #include "disk/classicmanager.h"
 #include "platform/privacy.h"
+#include "transfer/targetfolder.h"
 
 namespace {
 
@@ -50,7 +51,8 @@ QString ClassicManager::cloudFileStorageDir() {
     SettingsSingleton& settings = *SettingsSingleton::instance();
     const QString chosen = settings.getValue(DownloadKey, QString()).toString();
     if (!chosen.isEmpty() && m_facts.storesWithDownloads) {
-        if (!CXDir::mkpath(chosen)) CLOUD_LOG(level::critical) << "create path err, path=" << chosen;
+        if (isWithoutItsDisk(chosen) || !CXDir::mkpath(chosen))
+            CLOUD_LOG(level::critical) << "create path err, path=" << chosen;
         return chosen;
     }
     const QString stored = settings.getValue(StorageKey, QString()).toString();

@@ -136,9 +136,9 @@ qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nod
             int total = -1;
             const qint64 code = fetchFileList(folder, page, request, total);
             if (code != net::Success && code != CloudNetBase::MorePages) return code;
-            listed.add(page, total);
+            listed.add(page, total, request.startNumber > 1 ? 1 : 0);
             if (code == net::Success) return code;
-            request.startNumber += page.size();
+            request.startNumber += qMax(page.size() - 1, 0);  // the next page begins with this one's last entry
             request.endNumber = request.startNumber + PageSize;
         }
         CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", its list doesn't end";

@@ -1,5 +1,6 @@
 #include "disk/classicupload.h"
 
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QUrl>
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/businesstype.h"
+#include "net/classic/cloudnet.h"
 #include "net/endpoint.h"
 #include "net/pds/pdsrequests.h"
 #include "net/serviceclock.h"
@@ -20,6 +22,7 @@
 #include "transfer/quicksend.h"
 
 constexpr int TakeFreeName = 2;
+constexpr int MsForLastAnswer = 3000;
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
@@ -76,9 +79,9 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
     }
 }
 
-// Checks that the finished file is still in its folder, because somebody may have deleted it. Lists the folder up to
-// three times, because a new file may appear there a moment later. Uploads that this run began less than a minute ago
-// aren't checked: there may be thousands, and each check lists the whole folder.
+// Checks that the finished file still exists, because somebody may have deleted it. Lists its folder up to three times,
+// because a new file may appear there a moment later. Uploads that this run began less than a minute ago aren't
+// checked: there may be thousands, and each check lists the whole folder.
 qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
@@ -89,12 +92,22 @@ qint64 ClassicUpload::findArrived() {
         QVector<CloudFileBasePtr> nodes;
         const qint64 code = m_target.list(nodes);
         if (std::any_of(nodes.begin(), nodes.end(), isIt)) return task::Ok;
-        if (code == task::UnknownToClassic) return task::ParentMissing;  // the folder is gone, too
-        if (code != task::Ok) return code;
-        if (look == Looks) return task::ParentMissing;
+        const bool isFolderGone = code == task::UnknownToClassic;
+        if (code != task::Ok && !isFolderGone) return code;
+        const qint64 elsewhere = findMoved();
+        if (!task::isLasting(elsewhere)) return elsewhere;  // it exists, or nobody knows
+        if (isFolderGone || look == Looks) return task::ParentMissing;
         NetClient::pause(1000);
         if (isStopped()) return task::StopRequested;
     }
+}
+
+// Asks for the file by its id, because somebody may have moved it to another folder. Returns 0 if it exists. Only the
+// personal disk has such a request; for other spaces this returns ParentMissing.
+qint64 ClassicUpload::findMoved() {
+    const auto personal = m_target.client.dynamicCast<CloudNet>();
+    auto found = QSharedPointer<CloudFile>::create();
+    return personal ? personal->getContentInfo(m_file->getsid(), found) : qint64(task::ParentMissing);
 }
 
 qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {
@@ -265,12 +278,21 @@ qint64 ClassicUpload::send() {
     QMap<QString, QString> headers;
     m_target.client->fillUploadFileHeadEx(headers, request, UploadSource);
     if (!net::mayCarryLogin(request.url)) headers.remove("Authorization");
+    // When the service has all bytes, it stores the file even if the upload is stopped. So a stopped upload waits a
+    // moment for the answer, which tells whether the file has arrived.
+    QElapsedTimer sinceStop;
+    const auto mustEnd = [&](bool awaitsAnswer) {
+        if (!isStopped()) return false;
+        if (!sinceStop.isValid()) sinceStop.start();
+        return !awaitsAnswer || sinceStop.hasExpired(MsForLastAnswer);
+    };
     const bool isSent = request.pos == 0 && m_stamp.size <= largestQuickSend &&
                         quickPost(
-                            request.url, m_path, m_stamp.size, [this] { return !isStopped(); }, headers);
+                            request.url, m_path, m_stamp.size, [&] { return !mustEnd(true); }, headers);
     qint64 code = task::Ok;
     if (!isSent) {
-        FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1, [this] { return isStopped(); });
+        FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1,
+                              [&] { return mustEnd(uploader.awaitsAnswer()); });
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
     } else if (hasChanged()) {
         code = result::FileChanged;

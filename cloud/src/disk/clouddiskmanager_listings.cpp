@@ -41,15 +41,15 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
         book(), nodes);
 }
 
-// For each file id: the page of the folder's list where the file was last seen. It is nearly always found there again.
-// Without this, thousands of uploads that replace files in one folder would each list the whole folder.
-static Guarded<QHash<QString, int>>& lastPages() { return lasting<lastPages>(); }
+// For each file id: its last known place in the folder's list. The file is nearly always found again on the page with
+// this place. Without that, thousands of uploads that replace files in one folder would each list the whole folder.
+static Guarded<QHash<QString, int>>& lastPlaces() { return lasting<lastPlaces>(); }
 
-static void notePage(const QList<CloudFileBasePtr>& nodes, int page) {
+static void notePlaces(const QList<CloudFileBasePtr>& nodes, int first) {
     constexpr int MostFiles = 100'000;
-    const auto pages = lastPages().hold();
-    if (pages->size() > MostFiles) pages->clear();
-    for (const CloudFileBasePtr& node : nodes) pages->insert(node->getsid(), page);
+    const auto places = lastPlaces().hold();
+    if (places->size() > MostFiles) places->clear();
+    for (const CloudFileBasePtr& node : nodes) places->insert(node->getsid(), first++);
 }
 
 qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
@@ -64,15 +64,15 @@ qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::func
         request.account = account;
         QString path;
         const qint64 code = requestList(request, page, total, path);
-        notePage(page, request.toPage);
+        notePlaces(page, request.begin());
         return code;
     };
-    if (const int number = lastPages()->value(upload.getsid())) {
+    if (const int place = lastPlaces()->value(upload.getsid())) {
         // One try is enough here. If it fails, the whole folder is listed, with more tries.
         const Patience once([] { return false; }, Patience::Harmless, 1);
         QList<CloudFileBasePtr> page;
         int total = -1;
-        const qint64 code = listPage(sharedPage(*parent, number), page, total);
+        const qint64 code = listPage(sharedPage(*parent, place), page, total);
         const auto isIt = [&](const auto& each) { return each->getsid() == upload.getsid() && fits(*each); };
         const auto node = std::find_if(page.cbegin(), page.cend(), isIt);
         if (code == net::Success && node != page.cend()) {
@@ -83,8 +83,9 @@ qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::func
     Files nodes;
     const qint64 code = listSharedFolder(*parent, listPage, book(), nodes);
     const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
-    if (node != nodes.end()) found = *node;
-    return code;
+    if (node == nodes.end()) return code;
+    found = *node;
+    return code == net::Failed ? qint64(net::Success) : code;  // it doesn't matter if the list lacks another file
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,

@@ -11,6 +11,7 @@
 #include "base/refused.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
+#include "cache/cloudcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
@@ -160,14 +161,22 @@ qint64 DownloadRun::lookOnceMore() {
 
 // ---- the bytes ----
 
-// Returns whether another task of the same folder has downloaded this local file. Two files of a folder may share one
-// local file if they have the same name and content. Then it mustn't be replaced: the other task's file would be lost.
-static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
-    // A file that was requested by itself replaces what the user has chosen. On the classic tree, no file has a plsid.
-    if (file.getplsid().isEmpty()) return false;
-    const auto other =
-        store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
-    return other && !same::isSameNode(*other, file) && same::isStampOf(*other, now);
+// Returns whether the download of another file has brought this local file, and nobody has written to it since. Then it
+// mustn't be replaced: the other file would be lost.
+static bool isOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
+    const auto hasBroughtIt = [&](const CloudFileBasePtr& task) {
+        const auto other = task.dynamicCast<CloudFile>();
+        return other && !same::isSameNode(*other, file) && same::mayBeUnwritten(*other, now);
+    };
+    // Two files of a folder task may share one local file if they have the same name and content.
+    if (!file.getplsid().isEmpty())
+        return hasBroughtIt(store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()));
+    // Ask the databases: the other download may be in another drive's task book, or belong to another account.
+    QVector<CloudFileBasePtr> others = CloudDiskDb::instance()->getDownloadsAt(path);
+    if (CloudCache::isInstanceExist()) others += CloudCache::instance()->transfersAt(path).toVector();
+    return std::any_of(others.begin(), others.end(), [&](const CloudFileBasePtr& task) {
+        return task->status == STATUS_DOWN_FINISH && hasBroughtIt(task);
+    });
 }
 
 // Returns whether an earlier download of the same file has brought this local file, and nobody has written to it since.
@@ -192,14 +201,13 @@ qint64 DownloadRun::receive() {
     // because the upload can be requested while mayReplace() reads the file.
     // There is one exception. In a folder that an upload hasn't scanned yet, the unchanged copy of an earlier download
     // is replaced. Otherwise, while that upload is paused, each new version would get another number.
-    download.setReplaceable(
-        [run = m_run, file = m_file, wanted = m_finalPath](const QString& path, const FileStamp& now) {
-            TaskStore& store = run->store();
-            const TaskBook::Tasks downloads = store.downloadsOf(file->getsid());
-            return same::mayReplace(*file, path, path == wanted, now, downloads) &&
-                   !isAlsoOfAnother(store, *file, path, now) &&
-                   !TaskStore::isOnItsWayUp(path, !isOwnCopy(downloads, *file, path, now));
-        });
+    download.setReplaceable([run = m_run, file = m_file, wanted = m_finalPath](const QString& path,
+                                                                               const FileStamp& now) {
+        TaskStore& store = run->store();
+        const TaskBook::Tasks downloads = store.downloadsOf(file->getsid());
+        return same::mayReplace(*file, path, path == wanted, now, downloads) && !isOfAnother(store, *file, path, now) &&
+               !TaskStore::isOnItsWayUp(path, !isOwnCopy(downloads, *file, path, now));
+    });
     download.setStopTest([file = m_file] { return task::state(file->status) == task::State::Stopped; });
     QElapsedTimer timer;
     timer.start();
@@ -305,7 +313,10 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
         reach(total);
     });
     manager.setCheckpointCallback([this](qint64 bytes) { saveProgress(qMin(bytes, m_source.size)); });
-    manager.setRefreshUrlCallback([this](QString& newUrl, QString&) { return refreshAddress(newUrl); });
+    manager.setRefreshUrlCallback([this, &download](QString& newUrl, QString&) {
+        download.noteNewAddress();
+        return refreshAddress(newUrl);
+    });
     const qint64 code = manager.start();
     reach(sumSliceBytes(queue.slices, m_source.size));
     CLOUD_LOG(level::warning) << " Thread pool slice download end. sid = " << m_file->getsid()

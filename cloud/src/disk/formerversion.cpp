@@ -3,7 +3,9 @@
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
 #include "net/pds/answers.h"
+#include "net/spaces/cloudfamilynet.h"
 
 QString announcedDigest(const CloudFile& upload, int space) {
     return isSharedSpace(space) && !upload.getHASH().isEmpty() ? upload.getMD5() : upload.getHASH();
@@ -19,6 +21,24 @@ bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
     return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
 }
 
+// Returns 0 if the family or group has the file in any of its folders. Its digest stays unknown: the service only gives
+// a download address.
+static qint64 findAnywhere(const QString& account, int space, const CloudFile& file) {
+    qint64 code = task::Failed;
+    const auto client = CloudNetFactory::create(account, space, {}, &code);
+    if (!client) return code;
+    CloudNetDownloadRequestParam request;
+    request.contentID = file.getsid();
+    request.path = file.getserverParentPath();
+    request.fileType = file.netCatalogType;
+    QString url, cdnUrl;
+    code = client->getDownloadFileUrl(request, url, cdnUrl, file.getbusinessRootSid());
+    if (code == net::Failed) return net::Unusable;  // usually an answer without an address
+    // If the service refuses the address for good, it has no such file.
+    const bool isGone = code == task::UnknownToClassic || (task::isOfService(code) && task::isLasting(code));
+    return isGone ? qint64(task::NotInCloud) : code;
+}
+
 qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest) {
     qint64 code = task::Ok;
     QString there;
@@ -30,6 +50,13 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
         const auto file = found.dynamicCast<CloudFile>();
         isThere = bool(file);
         there = file ? file->getMD5() : QString();
+        // Somebody may have moved the file to another folder, and edited it there. But family albums never list some
+        // kinds of files. Such a file was probably not moved.
+        const bool isListed = space != FamilyAlbumSpace || CloudFamilyNet::isListedInAlbums(upload.getname());
+        if (code == task::Ok && !file) {
+            code = isListed ? findAnywhere(client.getAccountName(), space, upload) : qint64(task::NotInCloud);
+            isThere = code == task::Ok;
+        }
     } else {
         CloudNetDownloadRequestPDSParam request;
         CloudNetDownloadPDSResponse details;
@@ -45,7 +72,7 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
     // True if the service has no content that could get lost. While the file's first upload isn't complete, the service
     // gives no address for a download (net::Unusable). After a refusal that isn't listed here, somebody else's content
     // may be there.
-    const bool isNothing = !isThere && (code == task::Ok || task::isForgottenUpload(code) ||
-                                        (code == net::Unusable && upload.getcontentHash().isEmpty()));
+    const bool isNothing =
+        !isThere && (task::isForgottenUpload(code) || (code == net::Unusable && upload.getcontentHash().isEmpty()));
     return isNothing || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);
 }

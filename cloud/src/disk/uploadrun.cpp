@@ -74,10 +74,11 @@ LatestUploads& latestUploads() { return lasting<latestUploads>(); }
 FilePtr stoppedFormer(const TaskStore& store, const FilePtr& file) {
     const FilePtr former = latestUploads().of(store, file);
     const bool isOther = former && former->getlsid() != file->getlsid() && file->gettaskId().isEmpty();
-    const bool isStoppedOne =
-        isOther && task::state(former->status) == task::State::Stopped && !same::isOtherFolder(*former, *file) &&
-        !task::hasArrived(former->status2);  // false if it had finished and was only cleared from the list
-    return isStoppedOne ? former : FilePtr();
+    if (!isOther || same::isOtherFolder(*former, *file)) return {};
+    const bool isStoppedOne = task::state(former->status) == task::State::Stopped &&
+                              !task::hasArrived(former->status2);  // false if it was only cleared from the list
+    const bool hasComeAfterStop = task::isOver(former->status) && former->hasComeAfterStop != 0;
+    return isStoppedOne || hasComeAfterStop ? former : FilePtr();
 }
 
 }  // namespace

@@ -97,6 +97,8 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 }
 
 void CloudMountCache::load(int accountId) {
+    // -1: nobody is logged in. Rows with this id come from an older version, which used it for several accounts.
+    if (accountId == -1) return;
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
     // Load folders before their contents: normally their ids are lower. Otherwise a finished subfolder could count as a

@@ -200,6 +200,7 @@ struct NetClient::Exchange {
     quint16 port = 0;  // 0: use the port in the address
     Headers headers{};
     bool carriesLogin = false;
+    bool mayHaveArrived = false;  // false: there was no connection, so the service can't have the request
     QString networkError{};
 };
 
@@ -280,6 +281,7 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
             wasSentAgain = true;
             continue;
         }
+        if (call.isOnce && exchange.mayHaveArrived) break;
         if (number >= tries || !isWorthAnotherTry(type, reply) || isOver()) break;
         if (!reply.answered || type.pausesAfterRefusal) pause(pauseMs);
         if (isOver()) break;
@@ -377,6 +379,7 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const Call& call = exchange.call;
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
+    if (call.isOnce) http.useNewConnections();
     const Patience* const patience = Patience::ofThread();
     const bool isHarmless = type.mayRepeat && !type.mustBeHeard;
     if (patience) http.endWhen([patience, isHarmless] { return patience->breaksOff(isHarmless); });
@@ -384,6 +387,7 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const qint64 sentAt = QDateTime::currentMSecsSinceEpoch();
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
                             : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
+    exchange.mayHaveArrived = http.mayHaveArrived();
     // Learn the service's time from this answer. But a GuestClient or Call::at() may have asked another service, whose
     // clock differs.
     if (m_logins && call.target != Call::Target::Address)

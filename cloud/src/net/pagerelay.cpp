@@ -35,6 +35,17 @@ bool isHeaderName(const QString& name) {
     return token.match(name).hasMatch();
 }
 
+// Returns whether the service can carry out this POST request several times without harm. This is decided by the name
+// of the operation: the root element of an XML body, otherwise the last part of the address. A request for an upload's
+// address may create the upload, and unknown names may stand for a change, such as a copy.
+bool isRepeatable(const QString& url, const QString& body) {
+    static const QRegularExpression root("^\\s*(?:<\\?[^>]*>\\s*)?<(\\w+)");
+    static const QRegularExpression harmless(
+        "^(?:get|query|qry|list|search|login|userIdentity)(?![a-z])(?!.*Upload.*U(?:rl|RL))");
+    const auto element = root.match(body);
+    return harmless.match(element.hasMatch() ? element.captured(1) : QUrl(url).fileName()).hasMatch();
+}
+
 QString xmlAsJson(const QString& xml) {
     QVariant value;
     QString json;
@@ -137,7 +148,8 @@ Call PageRelay::call() const {
     Call call(request.body.toUtf8());
     call.headers = request.headers;
     call.at(url).within(timeoutMs);
-    return isGet() ? call.get() : call;
+    if (isGet()) return call.get();
+    return isRepeatable(url, request.body) ? call : call.once();
 }
 
 QString PageRelay::read(const Reply& reply) {

@@ -13,6 +13,7 @@
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/sliceplan.h"
+#include "transfer/transferprogress.h"
 #include "transfer/transferresult.h"
 
 namespace {
@@ -86,7 +87,11 @@ int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSiz
         QVector<SliceDownloadInfo> rows;
         // If the rows can't be read, the database may only be busy. So the run fails, but the bytes are kept.
         if (!SliceCheckpoints::store().fetch(lsid, rows)) return TransferResult::Failed;
-        if (restoreSlices(rows, queue)) return TransferResult::Success;
+        if (restoreSlices(rows, queue)) {
+            // Between two earlier runs, the remote file may have changed and changed back, with the same size.
+            if (sumSliceBytes(queue.slices) > 0) isVouchedFor = false;
+            return TransferResult::Success;
+        }
     }
 
     // Delete the old rows before the file is emptied. Otherwise, after a kill in between, they would count bytes that

@@ -24,6 +24,7 @@ TaskBook& book() { return tree().entries().book(); }
 bool isHeld(State state) { return state == State::Held; }
 bool isUnderWay(State state) { return state == State::Running || state == State::Waiting; }
 bool isUnfinished(State state) { return state != State::Finished; }
+bool isToDo(State state) { return !task::isOver(state); }
 
 Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
     return filtered(tree().at(ids).toVector(), [=](const CloudFileBasePtr& task) {
@@ -88,7 +89,7 @@ int ICloudBase::stop(const QVector<int>& ids) {
 // Also gives the command to tasks that are already in the wanted state. Example: a "pause all" comes while a "start
 // all" is still working on a long list. If the pause left out paused tasks, the start would still reach some of them.
 static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction) {
-    const Tasks tasks = among(ids, direction, [](State state) { return !task::isOver(state); });
+    const Tasks tasks = among(ids, direction, isToDo);
     (book().*command)(lsidsOf(tasks));
     if (!tasks.isEmpty()) ResetListUI(41, 7);
     return 0;
@@ -102,6 +103,7 @@ int ICloudBase::pauseDown(const QVector<int>& ids) {
     return give(&TaskBook::pause, ids, OperDownload);
 }
 int ICloudBase::pauseUpload(const QVector<int>& ids) {
+    OpenRequest::leaveOut(among(ids, OperUpload, isToDo));
     m_uploadProducer.remove(ids);
     return give(&TaskBook::pause, ids, OperUpload);
 }
@@ -120,6 +122,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
 
 // The service is asked in the background to delete what it has received of these uploads.
 int ICloudBase::stopUpload(const QVector<int>& ids) {
+    OpenRequest::leaveOut(among(ids, OperUpload, isToDo));
     m_uploadProducer.remove(ids);
     const Tasks all = stopUnfinished(ids, OperUpload);
     QVector<int> allBegun;
@@ -259,8 +262,7 @@ int ICloudBase::h5OperateTransferEx(int userId, int type, int ope, const QVector
 bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     int account = m_h5currentUserId;
     if (onH5MailAccIdToCloudAccId(account) != 0) return false;
-    for (const FilePtr& task :
-         among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
+    for (const FilePtr& task : among(tree().uploadList(account), OperUpload, isToDo)) {
         if (task->nodeType != NodeFile || !same::isNamed(*task, psid, name)) continue;
         stopUpload({task->id});
         NetClient::pause(2000);  // the service may need this time to delete the upload

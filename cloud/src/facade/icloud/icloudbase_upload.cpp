@@ -350,12 +350,14 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
     if (nodes.isEmpty()) scan.request.goOn(done, below);
     for (int first = 0; first < nodes.size(); first += NodesAtOnce) {
         if (first > 0) NetClient::pause(PauseBetweenMs);
-        const QVector<FilePtr> part = nodes.mid(first, NodesAtOnce);
+        QVector<FilePtr> part = nodes.mid(first, NodesAtOnce);
         const auto noteRest = [&] {
             if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
         };
         const auto add = [&] {
-            const int code = tree().addUploadNode(part, scan.request.era(), noteRest);
+            part = scan.request.notLeftOut(done, part);
+            if (part.isEmpty()) noteRest();
+            const int code = part.isEmpty() ? 0 : tree().addUploadNode(part, scan.request.era(), noteRest);
             if (code == 0) addToUploadQueue(part);
             return code;
         };

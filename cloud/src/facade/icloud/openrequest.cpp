@@ -1,5 +1,6 @@
 #include "openrequest.h"
 
+#include <QDir>
 #include <QHash>
 #include <QSet>
 
@@ -104,6 +105,32 @@ void OpenRequest::giveUpAll(int account, Direction direction) {
 void OpenRequest::clickAll(int account, Direction direction, bool isHeld) {
     const auto step = store().hold();
     for (const QString& key : leftOf(account, direction)) hold(key, isHeld);
+}
+
+void OpenRequest::leaveOut(const QVector<CloudFileBasePtr>& uploads) {
+    Scans due;
+    if (!uploads.isEmpty()) openScans().fetch(store(), due, "WHERE operType=?", OperUpload);
+    if (due.isEmpty()) return;
+    QHash<QPair<QString, int>, QString> names;  // by the files' local folder and the node above their target folder
+    for (const CloudFileBasePtr& file : uploads) {
+        const QString path = file->getlocalPath();
+        const int slash = path.lastIndexOf('/');
+        if (const CloudFileBasePtr target = tree().at(file->realDownloadId))
+            names[{path.left(slash), target->pid}] += path.mid(slash);
+    }
+    for (const OpenScan& scan : qAsConst(due))
+        if (const QString clicked = names.value({QDir::cleanPath(scan.localPath), scan.nodeId}); !clicked.isEmpty())
+            store().run("UPDATE OpenScans SET name=ifnull(name,'')||? WHERE id=?", clicked, scan.id);
+}
+
+QVector<CloudFileBasePtr> OpenRequest::notLeftOut(const OpenScan& scan, const QVector<CloudFileBasePtr>& files) const {
+    QSet<QString> clicked;
+    SqlQuery rows(store().db());
+    rows.run("SELECT name FROM OpenScans WHERE id=? AND request=?", scan.id, m_key);
+    if (rows.next())
+        for (const QString& name : rows.stringValue(0).split('/', Qt::SkipEmptyParts))
+            clicked << QDir::cleanPath(scan.localPath) + '/' + name;
+    return filtered(files, [&](const CloudFileBasePtr& file) { return !clicked.contains(file->getlocalPath()); });
 }
 
 bool OpenRequest::isHeld() const {

@@ -33,6 +33,9 @@ public:
     static void giveUpAll(int account, Direction direction);
     // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
     static void clickAll(int account, Direction direction, bool isHeld);
+    // Call this before the user's pause or stop of these uploads is carried out. If the scan of their folder is
+    // interrupted and repeated later, it doesn't add them again: see notLeftOut().
+    static void leaveOut(const QVector<CloudFileBasePtr>& uploads);
     static void writeDue();  // repeats failed changes to rows; the local disk may have been full
 
     // A thread that looks for files to transfer keeps the result of search() meanwhile, and so does each OpenRequest.
@@ -54,6 +57,8 @@ public:
     // in the transaction that adds the transfers. If the local disk is full, the request goes on without the rows.
     void replace(const OpenScan& done, Scans& found);
     static void reach(const OpenScan& due, int node);
+    // Returns those of the files that the user hasn't paused or stopped since the scan of their folder began.
+    QVector<CloudFileBasePtr> notLeftOut(const OpenScan& scan, const QVector<CloudFileBasePtr>& files) const;
     // Adds these transfers by calling add(), and returns its code. After a "pause all" they are added as paused.
     int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
     // Like replace(), but for changes without new transfers. Does nothing if isWanted() is false.

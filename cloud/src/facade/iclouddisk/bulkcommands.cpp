@@ -86,7 +86,7 @@ void BulkCommands::request(int type, int operation) {
 
 void BulkCommands::cancel(int type, Waiting what) {
     std::lock_guard<std::mutex> lock(m_state->mutex);
-    if (what == Waiting::All || m_state->waiting.value(type).operation == pages::StartAll)
+    if (what == Waiting::All || m_state->waiting.value(type).operation == pages::PauseAll)
         m_state->waiting.remove(type);
 }
 

@@ -75,7 +75,8 @@ int ICloudDisk::commandLineUpload(const QStringList& files, int, QString uploadS
             CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = "
                                        << m_h5waitUploadFile.first();
         m_h5waitUploadFile = files;
-        waitingFor = qMax(0, m_userId.load());
+        const int user = m_userId;
+        waitingFor = user == -1 ? 0 : user;
         m_uploadSrvPath = uploadSrvPath;
         setH5CurrentDirId(cloudPath);
     }

@@ -1,3 +1,4 @@
+#include "../pages/messages.h"
 #include "../pages/pagenews.h"
 #include "../pages/transferlists.h"
 #include "../requests/commandtasks.h"
@@ -120,6 +121,11 @@ std::shared_ptr<const DiskSession> ICloudDiskBase::sessionFor(const TaskStore& t
                         tasks.accountId() == session->userId;
     return isHere ? session : nullptr;
 }
+int ICloudDiskBase::ownerOf(int userId) const {
+    const int here = m_userId;
+    return userId == Nobody || here == Nobody || pages::isOfAnother(userId, here) ? userId : here;
+}
+
 std::shared_ptr<const DiskSession> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
     // Hosts can use numbers of their own. So an id that MailAccount doesn't know is accepted for every session.
     const QString owner = MailAccount::find(userId).account;

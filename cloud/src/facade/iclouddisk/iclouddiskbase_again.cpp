@@ -15,13 +15,14 @@
 #include "schedule/queues.h"
 #include "transferbatch.h"
 
-// Returns whether an upload's file was changed while it was being sent. The worker may not have noticed that.
-static bool isWrittenWhileSent(const CloudFileBase& task) {
+// Returns whether an upload's file was changed since the upload began. The worker may not have noticed that, even if
+// the upload has just finished.
+static bool isWrittenSinceSent(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const task::State state = task::state(task.status);
-    const bool isSending =
-        directionOf(task) == Direction::Up && (state == task::State::Running || state == task::State::Sent);
-    return file && isSending && !same::needsNoTransfer(*file, fileStamp(file->getlocalPath()));
+    const bool hasBegun = state == task::State::Running || state == task::State::Sent || state == task::State::Finished;
+    return file && directionOf(task) == Direction::Up && hasBegun &&
+           !same::needsNoTransfer(*file, fileStamp(file->getlocalPath()));
 }
 
 // Prepares the folder for another scan. Deletes the tasks of stopped files, so that the scan adds these files again.
@@ -38,7 +39,8 @@ bool ICloudDiskBase::prepareRescan(TaskStore& tasks, const FilePtr& folder) {
     QVector<QString> leftOut, changed;
     QVector<TaskRows::Due> gone;
     for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
-        if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
+        // Ended tasks are compared below, and not here, too: each comparison reads from the local disk.
+        if (!task::isOver(task->status) && isWrittenSinceSent(*task)) changed.append(task->getlsid());
         const auto file = task.dynamicCast<CloudFile>();
         const bool isOver = task::isOver(task->status);
         const bool mayReplace =
@@ -81,7 +83,7 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!prepareRescan(cache(), known)) return false;
         cache().book().askScan(known->getlsid());
-    } else if (isWrittenWhileSent(*known)) {
+    } else if (isWrittenSinceSent(*known)) {
         cache().book().transferAgain(lsid);
     }
     if (isPaused) directionOf(*known) == Direction::Up ? startUpload(lsid, false) : startDown(lsid, false);
@@ -94,12 +96,8 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
     const QVector<FilePtr> tasks = m_uploadingTask->named(psid, name);
     lock.unlock();
     for (const FilePtr& task : tasks) {
-        if (store.at(task->getlsid()) != task) continue;  // deleted since, or a task of the other drive
-        const auto file = task.dynamicCast<CloudFile>();
-        // All bytes are sent and the file has changed since: this task won't upload the new content.
-        const bool isOld =
-            file && file->status == STATUS_UP_COMMIT && !same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
-        if (!isOld && isMeant(*task)) return task;
+        const bool isHere = store.at(task->getlsid()) == task;  // false if deleted since, or a task of the other drive
+        if (isHere && isMeant(*task)) return task;
     }
     return {};
 }
@@ -150,7 +148,7 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
 // Stops the upload of an older version of a document. Office programs save often, and only the last version has to be
 // uploaded.
 bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
-    for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
+    for (int id : cache().uploadList(ownerOf(m_h5currentUserId), false, false)) {
         const auto task = cache().getCloudFileById(id);
         if (!task || !same::isNamed(*task, psid, name)) continue;
         const int status = task->status;

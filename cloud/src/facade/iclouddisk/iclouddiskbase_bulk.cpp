@@ -54,7 +54,7 @@ private:
 // ---- start and pause ----
 
 int ICloudDiskBase::startUploadAll() {
-    const int userId = m_h5currentUserId;
+    const int userId = ownerOf(m_h5currentUserId);
     queues().setPauseUploadAll(false);
     clickOnAll(Direction::Up, false);
     m_bulk->inTurn(pages::UploadList,
@@ -68,7 +68,7 @@ int ICloudDiskBase::startUploadAll() {
 }
 
 int ICloudDiskBase::pauseUploadAll() {
-    const int userId = m_h5currentUserId;
+    const int userId = ownerOf(m_h5currentUserId);
     queues().setPauseUploadAll(true);
     clickOnAll(Direction::Up, true);
     ResetListUI(41, 7);
@@ -83,7 +83,7 @@ int ICloudDiskBase::pauseUploadAll() {
 }
 
 int ICloudDiskBase::startDownAll() {
-    const int userId = m_h5currentUserId;
+    const int userId = ownerOf(m_h5currentUserId);
     const ButtonsOff buttons("startDownAll sync");
     clickOnAll(Direction::Down, false);
     startDown(unfinished(Direction::Down, userId), false);
@@ -92,7 +92,7 @@ int ICloudDiskBase::startDownAll() {
 }
 
 int ICloudDiskBase::pauseDownAll() {
-    const int userId = m_h5currentUserId;
+    const int userId = ownerOf(m_h5currentUserId);
     const ButtonsOff buttons("pauseDownAll sync");
     clickOnAll(Direction::Down, true);
     pauseDown(unfinished(Direction::Down, userId), false);
@@ -114,19 +114,19 @@ int ICloudDiskBase::pauseAll(int type) {
 // ---- stop ----
 
 int ICloudDiskBase::stopUploadAll() {
-    const int userId = m_h5currentUserId;
+    const int userId = ownerOf(m_h5currentUserId);
     stopUpload(unfinished(Direction::Up, userId), false);
     stopUpload(mountedTransfers(Direction::Up, userId), true);
     return 0;
 }
 int ICloudDiskBase::stopDownAll() {
-    const int userId = m_h5currentUserId;
+    const int userId = ownerOf(m_h5currentUserId);
     stopDown(unfinished(Direction::Down, userId), false);
     stopDown(mountedTransfers(Direction::Down, userId), true);
     return 0;
 }
 int ICloudDiskBase::stopFinishAll() {
-    const int userId = m_h5currentUserId;
+    const int userId = ownerOf(m_h5currentUserId);
     stopFinish(cache().finishListNew(userId, QString()), false);
     stopFinish(CloudMountCache::instance()->finishListClear(userId), true);
     return 0;
@@ -178,7 +178,7 @@ void awaitEnd(Direction direction) {
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
     if (type == pages::UploadList || type == pages::DownloadList) {
         const Direction direction = pages::directionOfList(type);
-        const int userId = m_h5currentUserId;
+        const int userId = ownerOf(m_h5currentUserId);
         const ShutGates shutGates(direction);
         const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);

@@ -113,10 +113,12 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     const bool isForAll = operation >= pages::PauseAll && operation <= pages::StopAll;
     // A click on another user's page doesn't mean the tasks of the user who is logged in.
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;
-    // A pause or stop of single tasks cancels a "start all" that hasn't begun yet. It doesn't cancel a "pause all",
-    // because the user still wants the other tasks paused.
-    if (operation == pages::Pause || operation == pages::Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
-    if (operation == pages::Start || operation == pages::StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
+    // If the user pauses single tasks right after "start all", the other tasks still have to start. So "start all" is
+    // carried out now, and overrule() below pauses the single tasks after it. Before a stop this isn't needed, because
+    // "start all" leaves stopped tasks alone.
+    if (operation == pages::Pause) bulk.carryOutWaiting(std::chrono::milliseconds(0));
+    if (operation == pages::Start) bulk.cancel(type, BulkCommands::Waiting::Pauses);
+    if (operation == pages::StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(pages::directionOfList(type))] {
         // Does nothing if the era has ended: these ids may belong to other tasks then.
         if (!(cache().book().era(pages::directionOfList(type)) == era)) return;

@@ -57,7 +57,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isOutOfReach = false;
         for (CloudH5DownloadRequest request : requests) {
             if (!sessionId.isEmpty()) request.sessionId = sessionId;
-            if (const FilePtr node = nodeWithTotals(request, accId, -1, isOutOfReach)) nodes.append(node);
+            if (const FilePtr node = nodeWithTotals(request, session->userId, -1, isOutOfReach)) nodes.append(node);
         }
     }
     chooseForDownloads(dir);
@@ -149,10 +149,10 @@ int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) 
 int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
     const QString dir = node && node->getplsid().isEmpty() ? node->getdownRootDir() : QString();
     if (!dir.isEmpty()) {
-        if (openMode)
-            CXDir::mkpath(dir);
-        else
+        if (!openMode)
             chooseForDownloads(dir);
+        else if (!isWithoutItsDisk(dir))
+            CXDir::mkpath(dir);
     }
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
@@ -175,6 +175,6 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
 int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, int pid, const QString&,
                                 QVector<FilePtr>& out) {
     bool isOutOfReach = false;
-    if (const FilePtr node = nodeWithTotals(request, accountId, pid, isOutOfReach)) out.append(node);
+    if (const FilePtr node = nodeWithTotals(request, ownerOf(accountId), pid, isOutOfReach)) out.append(node);
     return 0;
 }

@@ -112,6 +112,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                                       QJsonValue& result, int, QString, int) {
     if (type < UploadList || type > FinishedList)
         return REFUSED(-1) << " userId = " << userId << " type is error, type = " << type;
+    const int asked = std::exchange(userId, ownerOf(userId));
     startIndex = std::max(startIndex, 1);
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const bool isTop = lsid.isEmpty();
@@ -161,7 +162,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                                << " final enableStartAll=" << totals.canStart << " enablePauseAll=" << totals.canPause
                                << " asyncTransferOpCounter=" << clicksAtWork;
 
-    QJsonObject page{{"userId", userId},
+    QJsonObject page{{"userId", asked},
                      {"type", type},
                      {"totalRecord", pageTotal},
                      {"startIndex", startIndex},

@@ -25,42 +25,42 @@ FilePtr mountedFile(int id) { return CloudMountCache::instance()->getCloudFileBy
 }  // namespace
 
 QVector<int> ICloudDiskBase::uploadListNew(int userId, int parentId, bool noSort) {
-    QVector<int> ids = cache().uploadListNew(userId, parentId);
+    QVector<int> ids = cache().uploadListNew(ownerOf(userId), parentId);
     if (!noSort) transferListSort(ids, true);
     return ids;
 }
 QVector<int> ICloudDiskBase::downloadListNew(int userId, int parentId, bool noSort) {
-    QVector<int> ids = cache().downloadListNew(userId, parentId);
+    QVector<int> ids = cache().downloadListNew(ownerOf(userId), parentId);
     if (!noSort) transferListSort(ids, false);
     return ids;
 }
 QVector<QString> ICloudDiskBase::uploadListNew(int userId, const QString& lsid, bool) {
-    return cache().uploadListNew(userId, lsid);
+    return cache().uploadListNew(ownerOf(userId), lsid);
 }
 QVector<QString> ICloudDiskBase::downloadListNew(int userId, const QString& lsid, bool) {
-    return cache().downloadListNew(userId, lsid);
+    return cache().downloadListNew(ownerOf(userId), lsid);
 }
 QVector<int> ICloudDiskBase::finishedListNew(int userId, int parentId, bool noSort) {
-    const QVector<int> ids = cache().finishListNew(userId, parentId);
+    const QVector<int> ids = cache().finishListNew(ownerOf(userId), parentId);
     return noSort ? ids : newestFirst(ids, [](int id) { return cache().at(id); });
 }
 QVector<QString> ICloudDiskBase::finishedListNew(int userId, const QString& lsid, bool noSort) {
-    const QVector<QString> lsids = cache().finishListNew(userId, lsid);
+    const QVector<QString> lsids = cache().finishListNew(ownerOf(userId), lsid);
     return noSort ? lsids : newestFirst(lsids, [](const QString& key) { return cache().at(key); });
 }
 
 QVector<int> ICloudDiskBase::mountUploadList(int accountId, bool noSort) {
-    QVector<int> ids = CloudMountCache::instance()->uploadList(accountId, false, false);
+    QVector<int> ids = CloudMountCache::instance()->uploadList(ownerOf(accountId), false, false);
     if (!noSort) mountTransferListSort(ids);
     return ids;
 }
 QVector<int> ICloudDiskBase::mountDownloadList(int accountId, bool noSort) {
-    QVector<int> ids = CloudMountCache::instance()->downloadList(accountId);
+    QVector<int> ids = CloudMountCache::instance()->downloadList(ownerOf(accountId));
     if (!noSort) mountTransferListSort(ids);
     return ids;
 }
 QVector<int> ICloudDiskBase::mountFinishedList(int accountId, bool noSort) {
-    const QVector<int> ids = CloudMountCache::instance()->finishList(accountId);
+    const QVector<int> ids = CloudMountCache::instance()->finishList(ownerOf(accountId));
     return noSort ? ids : newestFirst(ids, mountedFile);
 }
 
@@ -88,8 +88,8 @@ void ICloudDiskBase::transferListSortMergeMount(QVector<QString>& keys, QVector<
 }
 
 QVector<QString> ICloudDiskBase::finishedListMergeMount(int userId) {
-    QVector<QString> ids = cache().finishListNew(userId, QString());
-    for (int id : CloudMountCache::instance()->finishList(userId)) ids.append(listedtasks::mountedListId(id));
+    QVector<QString> ids = cache().finishListNew(ownerOf(userId), QString());
+    for (int id : CloudMountCache::instance()->finishList(ownerOf(userId))) ids.append(listedtasks::mountedListId(id));
     return newestFirst(ids, [](const QString& id) { return listedtasks::findListed(id).record; });
 }
 

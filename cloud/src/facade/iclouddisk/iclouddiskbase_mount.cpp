@@ -154,7 +154,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     driveQueues().setDownloadStopped(false);
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
-    for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
+    for (CloudH5DownloadRequest request : requests) genMountDownNode(request, session->userId, -1, {}, tasks, seqNo);
     chooseForDownloads(localDir);
     download::Owners names = download::ownersUnderWay(drive().book(), tasks, localDir);
     drive().beginRequest(seqNo);
@@ -232,7 +232,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (drive().downloadNumber() > limits::MostTransfers)
         return REFUSED(download::ListFull) << " sid = " << file->getsid() << ", name = " << file->getname()
                                            << " number downloaded is bigger than " << limits::MostTransfers;
-    if (isByItself && openMode) CXDir::mkpath(localDir);
+    if (isByItself && openMode && !isWithoutItsDisk(localDir)) CXDir::mkpath(localDir);
     if (isByItself && !openMode) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(*file, localDir)) return 0;

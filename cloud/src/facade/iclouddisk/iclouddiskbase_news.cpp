@@ -40,13 +40,14 @@ int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>
 
 int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text) {
     const TaskBook &own = cache().book(), &mounted = CloudMountCache::instance()->book();
+    const int owner = ownerOf(userId);
     const auto shown = [&](Direction direction) {
-        return own.topSums(userId, direction).tasks + mounted.topSums(userId, direction).tasks;
+        return own.topSums(owner, direction).tasks + mounted.topSums(owner, direction).tasks;
     };
     const auto ended = [&] {
         int ownTotal = 0, mountedTotal = 0;
-        own.endedPage(userId, 0, 0, ownTotal);
-        mounted.endedPage(userId, 0, 0, mountedTotal);
+        own.endedPage(owner, 0, 0, ownTotal);
+        mounted.endedPage(owner, 0, 0, mountedTotal);
         return ownTotal + mountedTotal;
     };
     const QJsonObject counts =

@@ -45,6 +45,9 @@ static Tasks stopInBook(const Tasks& named) {
     cache().book().stop(lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::rowsOf(stopped));
+    // An upload may have arrived in spite of the stop, even since `stopped` was made.
+    for (const CloudFileBasePtr& task : stopped)
+        if (!isStopped(task)) cache().forgetDeleted(task->id);
     return stopped;
 }
 

@@ -21,8 +21,9 @@ CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, in
 // Sets the folder to which a new task downloads its file.
 void sendTo(const QString& folder, CloudFileBase& file);
 
-// Lets the download replace the local file that has its name now, unless somebody changes that file meanwhile. Called
-// for files that the user has chosen. Other downloads replace only their own earlier copy, if nobody has changed it.
+// Lets the download replace the user's file that has its name now, unless somebody changes that file meanwhile. Called
+// for files that the user has chosen. Other downloads replace only their own earlier copy, if nobody has changed it. No
+// download replaces the unchanged download of another file (isOfAnother() in disk/downloadrun.cpp).
 void allowReplacing(const QString& folder, CloudFile& file);
 
 // Sets the local path of a download task and adds the task to its book. If an unfinished task downloads the same file
@@ -63,7 +64,7 @@ Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nod
 
 // Both set a file's local name. It gets a number if a local folder or another file in `owners` has the name. A local
 // file of this name is no reason for a number, because the download may replace it. After chooseFileName(), a download
-// without a number may replace even a file that isn't its own earlier copy: the user has chosen just this file.
+// without a number may also replace the user's own file (allowReplacing()).
 void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 

@@ -37,7 +37,7 @@ public:
     qint64 run(const FilePtr& folder) {
         list(folder);
         m_pool->waitForIdle();
-        for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
+        for (int looks = 1; lookAgain(looks < upload::MostLooks); ++looks) m_pool->waitForIdle();
         m_pool->stop();
         // The user may have taken out the memory card before all files were found. As the scan has failed then, the next
         // start looks for the others. The path ends in "/." because the folder may be a link to the card.
@@ -101,15 +101,29 @@ private:
         return true;
     }
 
+    // Returns whether the folder was on a memory card that is mounted below the top folder. If such a folder vanishes,
+    // the card may have lost its contact. Other folders were deleted, as build tools do all the time.
+    bool wasOnOwnCard(const CloudFileBase& folder) const {
+        return !same::isFolderKnown(folder) && same::isOtherFolder(folder, *m_root);
+    }
+
     // Lists the folders again that have changed since they were listed: a file that was renamed meanwhile may have been
-    // missed under both names. Returns false if it has listed none.
-    bool lookAgain() {
-        QVector<FilePtr> changed;
+    // missed under both names. Returns false if it has listed none. Then folders that were on a lost memory card are
+    // marked as failed, so that the next start looks for their other files.
+    bool lookAgain(bool mayList) {
+        QVector<FilePtr> changed, gone;
         const auto known = m_changed.get();
-        for (auto folder = known.cbegin(); folder != known.cend() && !mustStop(); ++folder)
-            if (const qint64 now = changeOf(*folder.key()); now != Unknown && now != folder.value())
-                changed.append(folder.key());
-        if (changed.isEmpty() || mustStop()) return false;
+        for (auto folder = known.cbegin(); folder != known.cend() && !mustStop(); ++folder) {
+            const qint64 now = changeOf(*folder.key());
+            if (now != Unknown && now != folder.value() && mayList) changed.append(folder.key());
+            if (now == Unknown && now == folder.value() && wasOnOwnCard(*folder.key())) gone.append(folder.key());
+        }
+        if (mustStop()) return false;
+        if (changed.isEmpty()) {
+            for (const FilePtr& folder : qAsConst(gone))
+                if (folder->scanFinished != SCAN_INCOMPLETE) failListing(folder, upload::Code(task::LocalFileMissing));
+            return false;
+        }
         NetClient::pause(upload::PauseBetweenLooksMs);
         for (const FilePtr& folder : qAsConst(changed)) list(folder, Look::Again);
         return true;

@@ -181,6 +181,29 @@ TEST_P(LostAnswers, AFileThatIsRequestedAgainWhileItIsUploadedArrivesAsItIsByThe
     }
 }
 
+// Somebody clicks "upload" twice. The second request comes while the first still posts its message to the group, and
+// the service already confirms the file when the first goes on.
+TEST_P(LostAnswers, AFileThatIsRequestedTwiceComesOnceToAGroup) {
+    if (GetParam() != Target::NewGroup) GTEST_SKIP() << "the others get no message, or confirm with the last bytes";
+    put("photo", "photo");
+    HeldRequest confirmation(service, "omplete");
+    int again = -1;
+    service.before({"publishLocalDynamic"}, [&] {
+        again = upload("photo");
+        EXPECT_TRUE(eventually([&] { return bool(confirmation.hasCome); }));
+    });
+    ASSERT_EQ(upload("photo"), 0);
+    EXPECT_EQ(again, 0);
+    EXPECT_TRUE(eventually([&] {
+        const auto all = tasks().book().all();
+        return std::all_of(all.begin(), all.end(),
+                           [](const auto& task) { return task::state(task->status) == task::State::Sent; });
+    }));
+    confirmation.mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree().size(), 1u);
+}
+
 TEST_P(LostAnswers, LeaveEachFileOnce) {
     const Meanwhile cases[] = {
         {"nothing"},

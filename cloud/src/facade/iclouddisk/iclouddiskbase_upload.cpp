@@ -151,7 +151,12 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     }
 
     QVector<FilePtr> made, refused, files, folders;
+    same::FolderNames names;
     for (const QString& path : qAsConst(request.paths)) {
+        // While the message was posted to the group, another request may have sent the same file.
+        const FilePtr sent =
+            businessType == GroupSpace ? uploadLike(cache(), *askedFor(request, path), names) : FilePtr();
+        if (sent && goOnWith(sent, notifyFlag)) continue;
         const FilePtr task = makeUpload(request, path);
         if (!task) {
             const FilePtr asked = askedFor(request, path), known = cache().book().onItsWay(*asked);

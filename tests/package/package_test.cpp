@@ -200,7 +200,8 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     QStringList backup = words + QStringList("unused");
     backup[3] = "backUp";
     const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
-    EXPECT_TRUE(run(program, backup, 1).contains(missing));
+    const QByteArray report = run(program, backup, 1);
+    EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
     QFile::remove(dir.filePath("Trips/sub/a:b"));
     writeFile(dir.filePath("Trips/sub/file"), "changed");
     writeFile(dir.filePath("Trips/new"), "text");

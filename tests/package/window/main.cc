@@ -75,7 +75,7 @@ public:
             m_rows.removeAt(i);
             endRemoveRows();
         }
-        if (!m_rows.isEmpty()) emit dataChanged(index(0, 0), index(m_rows.size() - 1, 1));
+        if (!m_rows.isEmpty()) emit dataChanged(index(0, 0), index(m_rows.size() - 1, columnCount() - 1));
         if (now.isEmpty()) return;
         beginInsertRows({}, m_rows.size(), m_rows.size() + now.size() - 1);
         m_rows += now.values().toVector();

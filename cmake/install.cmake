@@ -1,12 +1,20 @@
-# What "cmake --install BUILD" installs for hosts: the library, its headers and the files for find_package(cloudcore).
+# What "cmake --install BUILD" installs for hosts: the library, its headers and the files for find_package(cloudcore) and
+# for "pkg-config cloudcore".
 include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
 set(headers ${CMAKE_INSTALL_INCLUDEDIR}/cloudcore)
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/cloudcore)
 
 install(TARGETS cloudcore EXPORT cloudcore LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR}
         INCLUDES DESTINATION ${headers})
 install(EXPORT cloudcore NAMESPACE cloudcore:: FILE cloudcore-targets.cmake DESTINATION ${package})
-install(FILES cmake/cloudcore-config.cmake DESTINATION ${package})
+write_basic_package_version_file(cloudcore-config-version.cmake COMPATIBILITY SameMajorVersion)
+install(FILES cmake/cloudcore-config.cmake ${CMAKE_CURRENT_BINARY_DIR}/cloudcore-config-version.cmake
+        DESTINATION ${package})
+# A relative path, so that the package can be moved. CMAKE_INSTALL_LIBDIR itself can be absolute.
+file(RELATIVE_PATH to_headers ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR}/cloudcore)
+configure_file(cmake/cloudcore.pc.in cloudcore.pc @ONLY)
+install(FILES ${CMAKE_CURRENT_BINARY_DIR}/cloudcore.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"
         PATTERN httpconnection.h EXCLUDE PATTERN namedmembers.h EXCLUDE)  # these two need headers of libcurl or Boost
 

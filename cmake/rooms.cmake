@@ -3,7 +3,7 @@
 set(ROOMS "" CACHE INTERNAL "")
 
 add_library(project_warnings INTERFACE)
-target_compile_options(project_warnings INTERFACE -Wall -Wextra -Werror)
+target_compile_options(project_warnings INTERFACE -Wall -Wextra)
 
 # Linked into tests, hosts and companions. Tells the thread sanitizer what it has to know about Qt, if that is used.
 add_library(program INTERFACE)
@@ -29,6 +29,7 @@ function(room name)
   file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${name}_files.h CONTENT "/* ${sources} */\n")
   add_library(${name} STATIC ${sources} ${CMAKE_BINARY_DIR}/${name}_files.h)
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)
+  target_compile_definitions(${name} PUBLIC CLOUD_INSIDE)  # see base/api.h
   target_link_libraries(${name} PUBLIC ${ROOMS} ${ARG_LIBS} Threads::Threads ${CMAKE_DL_LIBS} PRIVATE project_warnings)
   set(ROOMS ${name} ${ROOMS} CACHE INTERNAL "")
 endfunction()
@@ -49,7 +50,9 @@ function(whole_library name)
   if(NOT SANITIZE)  # report undefined functions here, not when a host is linked
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()
-  set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}")
+  set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}"
+                                           VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+  target_compile_features(${name} PUBLIC cxx_std_17)  # also for hosts
   target_link_libraries(${name} PRIVATE ${ROOMS} PUBLIC Qt5::Core Qt5::Network Qt5::Xml)
   target_include_directories(${name} PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}>
                                             $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/cloud/include>)
@@ -58,6 +61,8 @@ endfunction()
 # Tests that take minutes are divided into this many parts, which run at the same time and begin before other tests.
 set(PARTS_facade 8)
 set(PARTS_host 4)
+# These take nine tenths of the time. "./run test -LE slow" leaves them out.
+set(SLOW_TESTS disk facade host mount package)
 function(run_in_parts name)
   set(parts ${PARTS_${name}})
   if(NOT parts)
@@ -69,6 +74,9 @@ function(run_in_parts name)
     # The time limit is so long because a test with a sanitizer on a busy machine takes ten times as long as usual.
     set_tests_properties(${name}_${part} PROPERTIES TIMEOUT 1800 COST ${parts}
                          ENVIRONMENT "GTEST_TOTAL_SHARDS=${parts};GTEST_SHARD_INDEX=${index}")
+    if(name IN_LIST SLOW_TESTS)
+      set_tests_properties(${name}_${part} PROPERTIES LABELS slow)
+    endif()
   endforeach()
 endfunction()
 

@@ -18,14 +18,14 @@ void ClassicTasks::load() {
     tree().entries().load(classictasks::user());
 }
 
-void classictasks::holdBack() { tree().entries().book().shut(Gate::Loading); }
+void classictasks::holdBack() { tree().entries().book().shut(cloudcore::Gate::Loading); }
 
 void ClassicTasks::goOn() { classictasks::goOn(); }
 
 // Lets the transfers run. Without any transfers it doesn't create ICloud, which would start many threads.
 void classictasks::goOn() {
     if (areAny()) ICloud::instance();
-    tree().entries().book().open(Gate::Loading);
+    tree().entries().book().open(cloudcore::Gate::Loading);
 }
 
 bool classictasks::areAny() {

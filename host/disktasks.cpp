@@ -53,7 +53,7 @@ void DiskTasks::load() { disk().refreshAccountId(currentAccount()); }
 void DiskTasks::goOn() { disk().loadTask(); }
 
 QVector<Task> DiskTasks::askedFor() const {
-    return cache().book().listed(Direction::Up) + cache().book().listed(Direction::Down);
+    return cache().book().listed(cloudcore::Direction::Up) + cache().book().listed(cloudcore::Direction::Down);
 }
 
 QVector<Task> DiskTasks::downloadsOf(const QString& id) const { return cache().downloadsOf(id); }
@@ -75,7 +75,7 @@ void MountedTasks::load() { disk().refreshAccountId(currentAccount()); }
 void MountedTasks::goOn() { disk().refreshMountedDrive(currentAccount()); }
 
 QVector<Task> MountedTasks::askedFor() const {
-    return drive().book().tops(Direction::Up) + drive().book().tops(Direction::Down);
+    return drive().book().tops(cloudcore::Direction::Up) + drive().book().tops(cloudcore::Direction::Down);
 }
 
 void MountedTasks::scanLater(const Task& folder) const { ::scanLater(drive(), folder); }
@@ -122,7 +122,7 @@ void disktasks::orderAll(const QString& verb) {
     if (verb != "stop") return;
     // Don't call ICloudDisk::stopAll(): it may wait for a service that doesn't answer. Instead, closeEra() keeps
     // running requests from adding tasks, and then all existing tasks are stopped.
-    for (const Direction direction : {Direction::Up, Direction::Down}) {
+    for (const cloudcore::Direction direction : {cloudcore::Direction::Up, cloudcore::Direction::Down}) {
         cache().book().closeEra(direction);
         drive().book().closeEra(direction);
     }

@@ -43,7 +43,7 @@ void printNotifications() {
             {EventPageNotOpened, "a web page can't be opened"},
             {EventTokenInvalid, "the service refused the login"},
         };
-        static Guarded<QMap<int, bool>> told;  // prints each event only once, as it may come for each of many files
+        static cloudcore::Guarded<QMap<int, bool>> told;  // prints an event once, as it may come for each of many files
         if (!known.contains(event)) return;
         if (const auto events = told.hold(); std::exchange(events.value[event], true)) return;
         terminal::warn("notice: " + known[event]);

@@ -11,6 +11,10 @@
 #include <functional>
 #include <mutex>
 
+#include "base/api.h"
+
+namespace cloudcore {
+
 class Bell {
 public:
     using Test = std::function<bool()>;
@@ -54,3 +58,5 @@ private:
     std::condition_variable m_rung;
     unsigned long long m_rings = 0;
 };
+
+}  // namespace cloudcore

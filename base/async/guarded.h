@@ -8,6 +8,10 @@
 #include <mutex>
 #include <utility>
 
+#include "base/api.h"
+
+namespace cloudcore {
+
 template <class T>
 class Guarded {
     template <class Value>
@@ -32,3 +36,5 @@ private:
     mutable std::mutex m_mutex;
     T m_value;
 };
+
+}  // namespace cloudcore

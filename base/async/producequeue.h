@@ -18,7 +18,7 @@ class Consumer;
 class CLOUD_API ProduceQueue {
 public:
     ProduceQueue();  // first in, first out, for any number of consumers
-    ProduceQueue(Turns::Places places, const std::function<Turns::Kind(int id)>& kindOf);
+    ProduceQueue(cloudcore::Turns::Places places, const std::function<cloudcore::Turns::Kind(int id)>& kindOf);
 
     // Returns the ids that still wait, in any order. To see the ids in work as well, call Consumer::consuming() after
     // this function. In the other order, an id could be missed that leaves the queue between the two calls.
@@ -41,7 +41,7 @@ private:
     void stop(Consumer& consumer);
     void endTurn(Consumer& consumer);  // The caller holds `mutex`.
 
-    Turns turns;
+    cloudcore::Turns turns;
     mutable std::mutex mutex;  // guards the members below, and `turn` and `stopped` of the consumers
     mutable std::condition_variable idle;
     int working = 0;

@@ -16,6 +16,10 @@
 #include <utility>
 #include <vector>
 
+#include "base/api.h"
+
+namespace cloudcore {
+
 template <class Item>
 class Together {
 public:
@@ -72,3 +76,5 @@ private:
     quint64 m_begun = 0, m_ended = 0;
     bool m_isServing = false;
 };
+
+}  // namespace cloudcore

@@ -27,6 +27,8 @@
 #include "base/async/bell.h"
 #include "base/async/threadpool.h"
 
+namespace cloudcore {
+
 class CLOUD_API Turns {
 public:
     // Each thread that works on a file needs a place. Small files can also use free places of large files.
@@ -133,3 +135,5 @@ private:
     bool m_isStopped = false;
     ThreadPool m_threads;  // must be the last member: it is destroyed first, and its threads use the others
 };
+
+}  // namespace cloudcore

@@ -81,6 +81,6 @@ private:
     // Positions of the columns that are in an index without a condition, for worthWriting().
     QSet<int> indexedPlaces;
     // UPDATE statements. Each key lists the places of the columns that are written, then the place of keyColumn.
-    mutable Guarded<QHash<QVector<int>, QString>> updateTexts;
+    mutable cloudcore::Guarded<QHash<QVector<int>, QString>> updateTexts;
     QString selectText;
 };

@@ -12,7 +12,7 @@
 #include "base/api.h"
 #include "base/records/fields.h"
 
-enum NodeType { NodeFolder = 2, NodeFile = 3, NodeUnknown = 4 };
+enum { NodeFolder = 2, NodeFile = 3, NodeUnknown = 4 };
 enum OperType { OperUpload = 1, OperDownload = 2, OperUnknown = 3 };
 
 struct CLOUD_API CloudFileNumbers {

@@ -104,7 +104,7 @@ qint64 get(const Place& place, const QString& target, int user) {
 
 // Waits until all tasks have ended. Returns false if one has failed. The classic tree removes tasks that have ended. So
 // there it waits until no task is left, and doesn't notice if one fails.
-bool awaitEnd(const Place& place, Direction direction) {
+bool awaitEnd(const Place& place, cloudcore::Direction direction) {
     if (place.isClassic) {
         TaskBook& book = CloudCache::instance()->entries().book();
         while (book.hasUnfinished(direction) || !book.all().isEmpty()) QThread::msleep(LookEveryMs);
@@ -143,7 +143,8 @@ int transferFolder(const QStringList& words) {
     const Place place(words.value(4));
     const bool isUpload = words[0] == "put";
     const qint64 code = (isUpload ? put : get)(place, words[2], AccountManager::instance()->getCurrentUserID());
-    const bool hasArrived = code == 0 && awaitEnd(place, isUpload ? Direction::Up : Direction::Down);
+    const bool hasArrived =
+        code == 0 && awaitEnd(place, isUpload ? cloudcore::Direction::Up : cloudcore::Direction::Down);
     if (!hasArrived) std::cerr << "the library gave up, code " << code << std::endl;
     ProcessEnd::begin();  // also writes the last rows to the database
     return hasArrived ? 0 : 1;

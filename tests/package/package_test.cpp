@@ -37,6 +37,13 @@ QString build(const QString& source, const QTemporaryDir& dir) {
     return build;
 }
 
+void expectPageShows(const QString& page, const QString& program) {
+    const QByteArray text = readFile(CLOUD_SOURCE "/docs/host/" + page);
+    for (const QString name : {"main.cc", "CMakeLists.txt"})
+        EXPECT_TRUE(text.contains("\n" + readFile(CLOUD_SOURCE "/tests/package/" + program + '/' + name) + "```\n"))
+            << "docs/host/" << page.toStdString() << " doesn't show " << name.toStdString() << " as it is";
+}
+
 }  // namespace
 
 TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
@@ -60,14 +67,9 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
 }
 
 TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
-    const QString source = CLOUD_SOURCE "/tests/package/transfers/";
-    const QByteArray page = readFile(CLOUD_SOURCE "/docs/pages.md");
-    for (const QString name : {"main.cc", "CMakeLists.txt"})
-        EXPECT_TRUE(page.contains("\n" + readFile(source + name) + "```\n"))
-            << "docs/pages.md doesn't show " << name.toStdString() << " as it is";
-
+    expectPageShows("first-host.md", "transfers");
     const QTemporaryDir dir;
-    const QString program = build(source, dir) + "/transfers";
+    const QString program = build(CLOUD_SOURCE "/tests/package/transfers", dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));  // the program keeps its transfers there
     Cloud service;
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
@@ -114,27 +116,70 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     expectAllIn("second");
 }
 
-TEST(Package, TheSecondProgramOfThePagesBringsAFolderToAFamilyAndBack) {
-    const QString first = CLOUD_SOURCE "/tests/package/transfers/";
-    const QByteArray page = readFile(CLOUD_SOURCE "/docs/pages.md");
-    const QByteArray call = "return share(words[2], words[5], words[6]);";
-    const int begin = page.indexOf("#include \"base/text/errorcodemanagement.h\"\n");
-    ASSERT_TRUE(begin > 0 && page.contains('`' + call + '`'));
-    QByteArray functions = page.mid(begin, page.indexOf("```", begin) - begin);
-    // Two more examples run in this program: one deletes a file in the family, the other prints a transfer's path.
-    const auto add = [&](const QByteArray& title, const QByteArray& condition, const QByteArray& place) {
-        const int code = page.indexOf("```cpp\n", page.indexOf(title)) + 7;
-        ASSERT_TRUE(page.contains(title) && functions.contains(place));
-        functions.replace(place, condition + " {\n" + page.mid(code, page.indexOf("```", code) - code) + "}\n" + place);
-    };
-    add("**To replace a file in a family", "if (entry->getname() == \"Old.txt\")", "if (entry->getsid() != upload");
-    add("**The local path**", "for (const QJsonValue row : rows(list, id[0]))", "if (hasFailed(row)) ICloudDisk");
+TEST(Package, TheWindowOnThePagesPausesStartsAndRemovesTheTransferThatWasClicked) {
+    expectPageShows("window.md", "window");
+    const QTemporaryDir dir;
+    const QString source = CLOUD_SOURCE "/tests/package/";
+    writeFile(dir.filePath("source/CMakeLists.txt"), readFile(source + "window/CMakeLists.txt"));
+    writeFile(dir.filePath("source/main.cc"), "#include \"" + QFile::encodeName(source) + "clicks.cc\"\n");
+    const QString program = build(dir.filePath("source"), dir) + "/window";
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    Cloud service;
+    service.stallAfter(5_MiB);  // until the pause
+    writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
+    writeFile(dir.filePath("film"), noise(20_MiB));
+    const QByteArray said =
+        run(program, {dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("film")});
+    EXPECT_TRUE(said.contains("film: paused\nfilm: uploaded\n")) << said.constData();
+    EXPECT_EQ(service.read("film"), noise(20_MiB));
+}
+
+// Compiles the code of all pages, and runs the programs for a family.
+TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
+    // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
+    QString functions, others;
+    QStringList pieces;
+    // In reverse order, because backups.md uses functions of families.md, and both use one of waiting.md.
+    const QDir::SortFlags order = QDir::Name | QDir::Reversed;
+    for (const QFileInfo& page : QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"}, QDir::Files, order)) {
+        int line = 1, depth = 0;
+        for (const QString& part : QString::fromUtf8(readFile(page.filePath())).split("```")) {
+            const QString code = QString("#line %1 \"%2\"\n").arg(line + 1).arg(page.filePath()) + part.mid(4);
+            line += part.count('\n');
+            if (!part.startsWith("cpp\n") || part.contains("int main(")) continue;
+            if (depth++ == 0)
+                functions += code;
+            else
+                others += "{\n" + code, pieces << code;
+        }
+        others += QString(qMax(depth - 1, 0), '}') + '\n';
+    }
+    // Two of these pieces are run, too.
+    const QStringList removal = pieces.filter("client->deleteContent("), backUp = pieces.filter("= backUp(");
+    const QString place = "if (entry->getsid() != upload";
+    ASSERT_TRUE(removal.size() == 1 && backUp.size() == 1 && functions.contains(place));
+    functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal[0] + "}\n" + place);
+    functions +=
+        "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
+        "QString fileId, QString folderId, QString familyId, QString taskId, QStringList ids, "
+        "CloudFileBasePtr entry, QJsonValue row, QStringList words, qint64 code) {\n" +
+        others + "return code;\n}\n";
 
     const QTemporaryDir dir;
-    writeFile(dir.filePath("source/CMakeLists.txt"), readFile(first + "CMakeLists.txt"));
-    writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
-                                                  .replace("int main(", functions + "int main(")
-                                                  .replace("// Make a folder", call + "// Make a folder"));
+    const QString first = CLOUD_SOURCE "/tests/package/transfers/";
+    const QByteArray call = "return share(words[2], words[5], words[6]);";
+    EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains('`' + call + '`'));
+    // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
+    writeFile(
+        dir.filePath("source/CMakeLists.txt"),
+        readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
+    writeFile(dir.filePath("source/main.cc"),
+              readFile(first + "main.cc")
+                  .replace("int main(", functions.toUtf8() + "int main(")
+                  .replace("    if (!rows(Uploads).isEmpty()", "printList(3);\nif (words[4] == \"backUp\") {\n" +
+                                                                   backUp[0].toUtf8() + "}\n" + call +
+                                                                   "if (!rows(Uploads).isEmpty()"));
     const QString program = build(dir.filePath("source"), dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
@@ -149,7 +194,23 @@ TEST(Package, TheSecondProgramOfThePagesBringsAFolderToAFamilyAndBack) {
     writeFile(dir.filePath("Trips/sub/a:b"), "text");
     const QByteArray said = run(program, words + QStringList("none"), 1);
     EXPECT_TRUE(said.contains("  a:b: The name isn't valid.")) << said.constData();
-    EXPECT_TRUE(said.contains(dir.filePath("Trips/sub/a:b").toUtf8() + '\n')) << said.constData();
+    EXPECT_TRUE(said.contains(dir.filePath("Trips").toUtf8() + '\n')) << "printList: " << said.constData();
+
+    // The backup says which files are missing. It replaces what has changed, but leaves the files of others alone.
+    QStringList backup = words + QStringList("unused");
+    backup[3] = "backUp";
+    const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
+    const QByteArray report = run(program, backup, 1);
+    EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
+    QFile::remove(dir.filePath("Trips/sub/a:b"));
+    writeFile(dir.filePath("Trips/sub/file"), "changed");
+    writeFile(dir.filePath("Trips/new"), "text");
+    run(program, backup);
+    const QString own = QString(Cloud::Account) + " on " + QSysInfo::machineHostName() + "/Trips/";
+    EXPECT_EQ(family.read(own + "sub/file"), "changed");
+    EXPECT_EQ(family.read(own + "new"), "text");
+    EXPECT_FALSE(family.has(own + "sub/file(1)"));
+    EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

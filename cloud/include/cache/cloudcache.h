@@ -145,7 +145,8 @@ public:
     // download exists, no other is added: the entry gets the id of this task, which goes on if it was paused or has
     // failed. writeRest: writes other rows in the same transaction.
     int addDownloadList(NodePtr entry);
-    int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
+    int addDownloadList(const QVector<NodePtr>& entries, cloudcore::Era era = {},
+                        const std::function<void()>& writeRest = {});
     // Returns the download task of the folder itself, or null. A folder has one only if it is empty or has failed, for
     // example because it couldn't be listed. Other folders are made together with their files.
     NodePtr downloadOf(int folderId, const QString& localPath) const;
@@ -159,7 +160,8 @@ public:
     // upload list would show a failed folder as waiting.
     NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot, qint64 failure = 0);
     // Adds uploads in the same way as addDownloadList() adds downloads. Their realDownloadId is the target folder.
-    int addUploadNode(const QVector<NodePtr>& nodes, Era era = {}, const std::function<void()>& writeRest = {});
+    int addUploadNode(const QVector<NodePtr>& nodes, cloudcore::Era era = {},
+                      const std::function<void()>& writeRest = {});
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const { return entriesOf(getUploadListFolder(id)); }
@@ -215,8 +217,8 @@ private:
     QVector<int> entriesOf(const QSharedPointer<CloudFolder>& list) const;
     NodePtr entryLike(const CloudFileBase& entry) const;
     void renew(CloudFileBase& known, const CloudFileBase& asked);
-    int addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era,
-                   const std::function<void()>& writeRest);
+    int addEntries(const CloudFolder& list, cloudcore::Direction direction, const QVector<NodePtr>& entries,
+                   cloudcore::Era era, const std::function<void()>& writeRest);
     void forgetDownload(const CloudFileBase& entry);
     NodePtr listedBefore(const CloudFileBase& node, int folderId, bool anyDepth) const;
     bool merge(int folderId, int position, const QList<NodePtr>& nodes, bool anyDepth, bool checkName,

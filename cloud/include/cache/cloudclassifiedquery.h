@@ -48,5 +48,5 @@ private:
 
     const std::unique_ptr<Kind[]> m_kinds;
     std::atomic<int> m_loading{0};
-    Bell m_isLoaded;
+    cloudcore::Bell m_isLoaded;
 };

@@ -54,14 +54,14 @@ public:
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, const QString& sourceLsid, bool flag,
-                                                 int notifyFlag, const QString& dynamicId, Era era = {});
+                                                 int notifyFlag, const QString& dynamicId, cloudcore::Era era = {});
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,
                                                       const QString& localPath, const QString& psid, int businessType,
                                                       const QString& seqNo, const QString& serverParentPath,
                                                       const QString& businessRootSid, const QString& sourceLsid,
-                                                      Era era = {});
-    int add(QSharedPointer<CloudFileBase> node, bool flag, bool immediate, Era era = {});
-    bool addCache(QSharedPointer<CloudFileBase> node, Era era = {});
+                                                      cloudcore::Era era = {});
+    int add(QSharedPointer<CloudFileBase> node, bool flag, bool immediate, cloudcore::Era era = {});
+    bool addCache(QSharedPointer<CloudFileBase> node, cloudcore::Era era = {});
     void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& nodes);
 
     // ---- changing and removing ----
@@ -123,7 +123,9 @@ public:
     // Returns whether the same file is already being downloaded, or its download is paused or has failed. Then `task`
     // gets the id, lsid and status of that download.
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;
-    int activeUploadFileCountForLimit(int accountId) const { return m_book.topSums(accountId, Direction::Up).limited; }
+    int activeUploadFileCountForLimit(int accountId) const {
+        return m_book.topSums(accountId, cloudcore::Direction::Up).limited;
+    }
     QVector<int> uploadListNew(int accountId, int parentId) const;
     QVector<QString> uploadListNew(int accountId, const QString& parentLsid) const;
     QVector<int> downloadListNew(int accountId, int parentId) const;

@@ -12,12 +12,12 @@ public:
     struct End {
         TaskRunPtr run;
         qint64 code;
-        Ending ending;
+        cloudcore::Ending ending;
     };
     using EndAll = std::function<void(const std::vector<End*>& all)>;  // ends these runs and sets each `ending`
 
-    Ending end(DbBase& db, const TaskRunPtr& run, qint64 code, const EndAll& endAll) {
-        End end{run, code, Ending::Over};
+    cloudcore::Ending end(DbBase& db, const TaskRunPtr& run, qint64 code, const EndAll& endAll) {
+        End end{run, code, cloudcore::Ending::Over};
         if (db.isHeldHere())  // don't wait for other threads: they may need the database, which this one has locked
             endAll({&end});
         else
@@ -26,5 +26,5 @@ public:
     }
 
 private:
-    Together<End*> m_together;
+    cloudcore::Together<End*> m_together;
 };

@@ -30,6 +30,8 @@
 #include "cache/taskrun.h"
 #include "cache/taskstatus.h"
 
+namespace cloudcore {
+
 // Tells old requests from new ones. A request or a scan notes the era in which it begins, and passes it to
 // TaskBook::add(). closeEra() begins a new era for a "stop all", and clear() when a login or logout replaces the
 // tasks. From then on add() refuses tasks of older eras.
@@ -48,18 +50,20 @@ enum class Gate {
     Loading,
 };
 
+}  // namespace cloudcore
+
 // The right to scan one folder task, that is, to look for what lies in the folder. The scan ends with
 // TaskBook::endScan().
 class CLOUD_API TaskScan {
 public:
     const CloudFileBasePtr& folder() const { return m_folder; }
-    Era era() const { return m_era; }
+    cloudcore::Era era() const { return m_era; }
     bool isRevoked() const { return m_revoked.loadAcquire() != 0; }  // for example by a pause
 
 private:
     friend class TaskBook;
     CloudFileBasePtr m_folder;
-    Era m_era;
+    cloudcore::Era m_era;
     QAtomicInt m_revoked{0};
     bool m_hasNewLogin = false;  // hasLoggedIn() was called since the scan began; guarded by the book's mutex
 };
@@ -69,6 +73,9 @@ class TaskStore;
 
 class CLOUD_API TaskBook {
 public:
+    using Direction = cloudcore::Direction;
+    using Era = cloudcore::Era;
+    using Gate = cloudcore::Gate;
     using Keys = QVector<QString>;
     using Tasks = QVector<CloudFileBasePtr>;
 

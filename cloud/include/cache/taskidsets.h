@@ -20,7 +20,7 @@ protected:
     TaskIdSet() = default;
 
 private:
-    Guarded<QSet<QString>> m_lsids;
+    cloudcore::Guarded<QSet<QString>> m_lsids;
 };
 
 class CLOUD_API UploadingTaskCache : public TaskIdSet {

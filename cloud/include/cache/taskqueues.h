@@ -5,7 +5,7 @@
 
 #include "core/port.h"
 
-class TaskQueues : public Port<TaskQueues> {
+class TaskQueues : public cloudcore::Port<TaskQueues> {
 public:
     virtual ~TaskQueues() = default;
 

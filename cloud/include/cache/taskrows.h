@@ -79,5 +79,5 @@ private:
         QVector<CloudFileBasePtr> tasks;
         bool& areStored;
     };
-    Together<Noted> m_together;  // for nowNoted()
+    cloudcore::Together<Noted> m_together;  // for nowNoted()
 };

@@ -26,6 +26,8 @@ class TaskRun;
 class TaskStore;
 using TaskRunPtr = std::shared_ptr<TaskRun>;
 
+namespace cloudcore {
+
 // What the end of a run has made of its task.
 enum class Ending {
     Finished,
@@ -34,6 +36,8 @@ enum class Ending {
     Over,      // the run or the task had ended before, or the task is no longer known
 };
 
+}  // namespace cloudcore
+
 // Returns whether an upload may have failed because another program was just saving the file.
 inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
@@ -41,8 +45,8 @@ inline bool isOfSaving(qint64 code) {
 
 // Returns true if the host needn't be told this result, because the task goes on. For example, it was requested again.
 // The host is told all failures, also if the task goes on, except those of isOfSaving().
-inline bool goesOn(Ending ending, qint64 code) {
-    return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
+inline bool goesOn(cloudcore::Ending ending, qint64 code) {
+    return ending == cloudcore::Ending::Released && (code == task::Ok || isOfSaving(code));
 }
 
 class CLOUD_API TaskRun : public std::enable_shared_from_this<TaskRun> {
@@ -84,9 +88,9 @@ public:
     // Ends the run with a result: code is 0 for success, else the reason of the failure. A success counts even if the
     // task was paused meanwhile. It also counts for a stopped upload, unless its file was requested again. Returns what
     // became of the task. stage is stored with a failure, unless it is StageUnchanged.
-    Ending end(qint64 code, int stage = StageUnchanged);
+    cloudcore::Ending end(qint64 code, int stage = StageUnchanged);
     // Ends several runs of one store with the same code, in one step, and writes their rows together.
-    static QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage = StageUnchanged);
+    static QVector<cloudcore::Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage = StageUnchanged);
 
 private:
     friend class TaskBook;
@@ -98,7 +102,7 @@ private:
     template <class Step>
     void giveBack(Step& step, bool isParked);
     template <class Step>
-    Ending end(Step& step, qint64 code, int stage);
+    cloudcore::Ending end(Step& step, qint64 code, int stage);
     template <class Step, class Entry>
     bool hasArrivedAfterStop(const Step& step, const Entry& e) const;
     template <class Step, class Entry>

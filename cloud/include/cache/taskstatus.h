@@ -8,7 +8,7 @@
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
-enum TaskStatus {
+enum {
     STATUS_NONE = 0,  // in rows of older versions: waiting, or a stopped download of the mounted drive
     STATUS_UP_RUN = 1,
     STATUS_UP_PAUSE = 2,  // a file is paused if its error is 0, else it has failed
@@ -39,17 +39,19 @@ enum TaskStage {
 };
 
 // How far the scan of a folder task is (the record's scanFinished). The numbers stand in the task table.
-enum TaskScanStage {
+enum {
     SCAN_DUE = 0,  // it hasn't begun or hasn't ended
     SCAN_COMPLETE = 1,
     SCAN_INCOMPLETE = 2,  // it has failed or was broken off
 };
 
+namespace cloudcore {
 enum class Direction { Up, Down };
+}
 
 // A task whose row names no direction counts as an upload.
-inline Direction directionOf(const CloudFileBase& task) {
-    return task.operType == OperDownload ? Direction::Down : Direction::Up;
+inline cloudcore::Direction directionOf(const CloudFileBase& task) {
+    return task.operType == OperDownload ? cloudcore::Direction::Down : cloudcore::Direction::Up;
 }
 
 namespace task {
@@ -58,7 +60,7 @@ namespace task {
 enum class State { Waiting, Running, Sent, Pausing, Held, Finished, Stopped };
 
 CLOUD_API State state(int status);
-CLOUD_API int status(State state, Direction direction);  // for a download, Sent counts as Running
+CLOUD_API int status(State state, cloudcore::Direction direction);  // for a download, Sent counts as Running
 
 inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
 inline bool isOver(int status) { return isOver(state(status)); }

@@ -66,7 +66,7 @@ public:
     // pages write other spaces into the records.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
     // Ends several downloads in one step. Report a success (0) only when their files have their final names.
-    QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code);
+    QVector<cloudcore::Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code);
     struct UploadFacts {  // what all uploads of one makeUploads() have in common
         QString plsid, psid;
         int businessType = 0;
@@ -81,7 +81,7 @@ public:
     // Returns the upload tasks for files and folders in one local folder, and makes the missing ones. Known tasks that
     // have failed wait again. If a folder has taken the place of a file, or the reverse, the old task is stopped. The
     // caller adds the rows.
-    Uploads makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era);
+    Uploads makeUploads(const QStringList& localPaths, const UploadFacts& facts, cloudcore::Era era);
     // Returns the downloads of the file or folder with this id at the service, also ended ones that a list still shows.
     // On the classic tree, the result may contain other nodes with this id.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
@@ -103,7 +103,7 @@ protected:
     // Adds the tasks' rows in one transaction, then the tasks to the book. A task that the book refuses loses its row.
     // Returns the added tasks; the caller queues them. The rows come first: on the classic tree, their ids become the
     // tasks' keys.
-    QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
+    QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, cloudcore::Era era = {});
 
     // ---- the task table; a call can be part of a larger transaction ----
     virtual int addRow(const CloudFileBasePtr& task) = 0;  // returns the new row's id, or -1
@@ -113,7 +113,8 @@ protected:
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;
 
-    virtual QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);  // TreeEntries also updates its lists
+    // TreeEntries also updates its lists here.
+    virtual QVector<cloudcore::Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);
     virtual void queue(const TaskQueues::Ready& ready) = 0;  // queues these keys; called without the book's mutex
 
     TaskRows m_rows;
@@ -123,14 +124,14 @@ private:
     friend class TaskBook;
     friend class TaskRows;
 
-    Guarded<QSet<int>> m_deleted;
+    cloudcore::Guarded<QSet<int>> m_deleted;
 
     struct Account {
         int id = 0;
         QString name;
     };
-    Guarded<Account> m_account;
-    Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // what keepUnwritten() has kept for each account
+    cloudcore::Guarded<Account> m_account;
+    cloudcore::Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // what keepUnwritten() has kept for each account
 };
 
 qint64 clampToLimit(qint64 value, qint64 limit);  // between 0 and limit; limit 0: no upper limit

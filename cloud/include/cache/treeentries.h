@@ -25,7 +25,7 @@ public:
     // Returns the queue with the ids of tasks that are ready. An id may come twice or too late; then the worker that
     // takes it gets no run. Large files can't use all workers, so that small files needn't wait for them. The queues
     // are never destroyed, but the constructor and the destructor of TreeEntries empty them.
-    static QSharedPointer<ProduceQueue> queueOf(Direction direction);
+    static QSharedPointer<ProduceQueue> queueOf(cloudcore::Direction direction);
 
     // Loads an account's lists into the book, unless they are there already; `account` may be any node of the account.
     // Tasks that waited or ran when the process ended go on.
@@ -36,8 +36,8 @@ public:
 
     // Ends a task's run, as TaskRun::end() does. If the transfer has finished, its entry moves to the list of finished
     // ones; an entry of the safe box is deleted instead.
-    Ending end(const TaskRunPtr& run, qint64 code);
-    QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code) override;
+    cloudcore::Ending end(const TaskRunPtr& run, qint64 code);
+    QVector<cloudcore::Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code) override;
 
     bool isDeleted(int id) const override;
     QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const override;
@@ -48,7 +48,7 @@ private:
     struct List {
         int id;
         int account;
-        Direction direction;
+        cloudcore::Direction direction;
         void take(CloudFileBase& entry) const;
     };
     void clear();

@@ -14,6 +14,8 @@
 
 #include "base/api.h"
 
+namespace cloudcore {
+
 template <class T>
 class CLOUD_API Port {
 public:
@@ -32,3 +34,5 @@ private:
     static inline std::atomic<T*> s_object{nullptr};
     static inline std::atomic<T* (*)()> s_find{nullptr};
 };
+
+}  // namespace cloudcore

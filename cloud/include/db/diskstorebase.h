@@ -40,7 +40,7 @@ public:
 protected:
     DiskStoreBase(const char* storeName, const QString& file, const QString& folder);
 
-    // Translate codes of older versions into a NodeType and an OperType.
+    // Translate codes of older versions into those of today.
     static int checkNodetype(int oldCode);
     static int checkOpertype(int oldCode);
 

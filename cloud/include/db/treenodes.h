@@ -25,7 +25,7 @@ constexpr char uploadListName[] = "upload list", downloadListName[] = "download 
 
 const Table<CloudFileBase>& treeNodes();  // CloudDb::Field numbers its columns
 
-int nodeTypeOf(int treeType);       // returns a NodeType
+int nodeTypeOf(int treeType);       // returns NodeFolder, NodeFile or NodeUnknown
 const QVector<int>& folderTypes();  // the types for which nodeTypeOf() returns NodeFolder
 
 // Returns whether the folder lists its newest node first. Only the list of finished transfers does.

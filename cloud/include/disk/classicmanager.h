@@ -196,5 +196,5 @@ private:
     qint64 moveContent(const H5MoveContentsParam&);
 
     QAtomicInt m_videoCapUpload{0};
-    Guarded<QString> m_videoCapDirId;
+    cloudcore::Guarded<QString> m_videoCapDirId;
 };

@@ -33,7 +33,7 @@ public:
     qint64 UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids);
     // A folder that an upload has created is gone at the service, where its id was goneSid. Creates it again, and
     // uploads again what had been uploaded into it. Waits if another thread is doing so for this account.
-    qint64 bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
+    qint64 bringBack(int id, const QString& goneSid, const QString& localFolder, cloudcore::Era era,
                      const std::function<bool()>& isStopped);
     QVector<int> getDownloadListIdsCache(int id);
 
@@ -68,7 +68,8 @@ private:
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
-    qint64 recreate(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew = false);
+    qint64 recreate(int id, const QString& goneSid, const QString& localFolder, cloudcore::Era era,
+                    bool isAboveNew = false);
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
     qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);

@@ -89,5 +89,5 @@ protected:
 
 private:
     std::atomic<int> m_port{0};
-    Guarded<QString> m_host, m_videoCapDirId;
+    cloudcore::Guarded<QString> m_host, m_videoCapDirId;
 };

@@ -6,7 +6,7 @@
 // five download; at most eight and four of them work on large files. Most members return a code, 0 for success. Any
 // thread may call any member, also in a hook.
 //
-// docs/pages.md shows how to list folders.
+// docs/host/classic-tree.md shows how to list folders.
 //
 // There are three ways to name a user:
 //  - Pages use the id of the mail account (account/mailaccount.h).
@@ -301,8 +301,8 @@ private:
     int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
     // Continues the account's upload requests that were interrupted, for example by a logout. Stops when the era ends.
-    void goOnWithUploads(int account, Era era);
-    void sendAgainIfSaved(const FilePtr& node, Era era);
+    void goOnWithUploads(int account, cloudcore::Era era);
+    void sendAgainIfSaved(const FilePtr& node, cloudcore::Era era);
     static void endSent();  // ends the tasks of files whose bytes are at the service
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
@@ -313,14 +313,14 @@ private:
     int makeFolderEntry(const OpenScan& due, qint64 failure, FilePtr& entry);
     int listAsFailed(const OpenScan& due, qint64 failure, OpenRequest& request);
     int listAgain(const QSharedPointer<CloudFolder>& entry);
-    void goOnWithDownloads(int account, Era era);  // like goOnWithUploads()
+    void goOnWithDownloads(int account, cloudcore::Era era);  // like goOnWithUploads()
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                      QVector<OpenScan>& below);
-    int addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest = {});
+    int addDownloads(const QVector<FilePtr>& entries, cloudcore::Era era, const std::function<void()>& writeRest = {});
     bool openLocalExistFile(CloudFile& file, const QString& dir);  // false: the file has to be downloaded
     void notifyOpenFile(int notifyFlag, QString path);
-    void tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings);
+    void tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<cloudcore::Ending>& endings);
 
     // ---- commands and pages ----
     void deleteSetAside();  // asks the service to delete what it has received of stopped uploads

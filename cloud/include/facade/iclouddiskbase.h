@@ -1,7 +1,7 @@
 #pragma once
 // Uploads and downloads files and folders for the host, lists these transfers, and carries out the user's clicks on
-// "pause", "start" and "stop". docs/pages.md explains the parameters, the JSON of lists and events, and the status
-// numbers.
+// "pause", "start" and "stop". In docs/host/, uploads.md and downloads.md explain the parameters, transfer-lists.md the
+// JSON of lists and the status numbers, and hooks.md the events.
 //
 // Most functions return a code, 0 for success. Any thread may call them, also from a hook. Worker loops keep the
 // transfers going. They end with the object or with the process, and can't be started again after that.
@@ -39,7 +39,7 @@ class TaskProcessThread;
 class TaskStore;
 class TransferBatch;
 
-struct Session;
+struct DiskSession;
 namespace same {
 class FolderNames;
 }
@@ -52,8 +52,8 @@ public:
     virtual ~ICloudDiskBase();
 
     // ---- the user's requests; a host may override them ----
-    // Uploads files and folders in the background. docs/pages.md explains the parameters and codes. businessType must
-    // be a number less than PersonalPds (net/businesstype.h).
+    // Uploads files and folders in the background. docs/host/uploads.md explains the parameters and codes. businessType
+    // must be a number less than PersonalPds (net/businesstype.h).
     virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                            int businessType, int h5CatalogType, const QString& reserved1,
                            const QString& businessRootSid, int reserved2, const QString& seqNo,
@@ -142,9 +142,9 @@ public:
     int genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString& psid,
                          QVector<QSharedPointer<CloudFileBase>>& out, const QString& seqNo);
     int mountDoAddDownloadBase(QSharedPointer<CloudFileBase> node, const QString& localDir, const QString& localDir2,
-                               int openMode, Era era = {});
+                               int openMode, cloudcore::Era era = {});
     int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString& localDir2,
-                               Era era = {}, TaskScanPtr* scan = nullptr);
+                               cloudcore::Era era = {}, TaskScanPtr* scan = nullptr);
     void scanMounted(const QString& lsid) override;
     int pushH5MountLoadCurrentPage(int id) override;
     int pushH5MountToastCurrentPage(int toast) override;
@@ -311,8 +311,8 @@ protected:
     int mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
                                QVector<QString>& results, const QString& seqNo, int businessType, int h5CatalogType,
                                const QString& serverParentPath, const QString& businessRootSid,
-                               const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId, Era era = {},
-                               TaskScanPtr* scan = nullptr);
+                               const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId,
+                               cloudcore::Era era = {}, TaskScanPtr* scan = nullptr);
     void mountAddToUploadQueue(const QVector<int>& ids);
     void mountAddToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
@@ -363,7 +363,7 @@ private:
     bool openLocalExistFile(CloudFile& task, const QString& dir);
     // Loads the account's tasks, unless they are loaded already. Returns null if the account is empty, or if a newer
     // login or logout has begun.
-    std::shared_ptr<const Session> logIn(const QString& account);
+    std::shared_ptr<const DiskSession> logIn(const QString& account);
     bool logOut();
     void loadTasksOf(const QString& account, int userId);
     // Returns the id of the account whose tasks a page means by `userId`. Hosts can use numbers of their own: an id
@@ -372,10 +372,10 @@ private:
     // Returns the session for a request that adds transfers; the caller holds it until the request ends. Returns null
     // if nobody is logged in or isMeant() refuses the session. Waits for a login that is under way. First carries out
     // waiting clicks on "pause all" and "start all", because these must not affect the new transfers.
-    std::shared_ptr<const Session> sessionFor(const TaskStore& tasks,
-                                              const std::function<bool(const Session&)>& isMeant);
-    std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
-    std::shared_ptr<const Session> sessionOf(const QString& account, const TaskStore& tasks);
+    std::shared_ptr<const DiskSession> sessionFor(const TaskStore& tasks,
+                                                  const std::function<bool(const DiskSession&)>& isMeant);
+    std::shared_ptr<const DiskSession> sessionOf(int userId, const TaskStore& tasks);
+    std::shared_ptr<const DiskSession> sessionOf(const QString& account, const TaskStore& tasks);
     void goOnWithMountedDrive();
     void startMounted(const QVector<int>& ids);
     // Queues the task by calling queueTask(). For a folder, also carries out a scan, if one can begin now. With
@@ -394,7 +394,7 @@ private:
     static bool prepareRescan(TaskStore& tasks, const QSharedPointer<CloudFileBase>& folder);
     bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code, TaskScanPtr* scanOfCaller = nullptr);
     void forgetBatches();
-    static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
+    static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(cloudcore::Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // adds them to m_uploadingTask
     void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void forgetUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
@@ -403,7 +403,7 @@ private:
     void forgetDownloadsThatEnded();
     // Adds a download task. If the same file is being downloaded already, its task goes on, and `node` is set to that.
     // If openLocalExistFile() returns true, the host opens a local copy, and no task is added.
-    int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
+    int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, cloudcore::Era era);
     void noteSpeed(bool isUpload, qint64 speed, qint64 remaining, qint64 total);
     void restartSpeedStatistic();  // the caller holds m_addDownloadLock
     void signalTransferThreads();

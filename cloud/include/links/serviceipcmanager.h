@@ -67,5 +67,5 @@ private:
 
     IpcChannel* const m_ipcChannel;  // null: there is no channel
     std::atomic<bool> m_online{false};
-    Guarded<QString> m_mountPath;  // the path that mountMirror() has mounted last
+    cloudcore::Guarded<QString> m_mountPath;  // the path that mountMirror() has mounted last
 };

@@ -39,8 +39,8 @@ public:
     using TaskStore::modify;  // finds the task by its lsid, and changes more fields
     // Ends the run and writes its outcome. After a success also writes the time, by which finished tasks are sorted.
     // Threads that call this at the same time share one transaction.
-    Ending end(const TaskRunPtr& run, qint64 code);
-    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends several runs with a success
+    cloudcore::Ending end(const TaskRunPtr& run, qint64 code);
+    QVector<cloudcore::Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends several runs with a success
 
     // ---- making tasks; a task's id stays -1 if its row can't be written, as when the local disk is full ----
     // Returns null if the local file or folder doesn't exist or has a blank name. But if `failure` is an error code,
@@ -48,15 +48,15 @@ public:
     QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
-                                                 const QString& upSrvFilePath, bool store, Era era = {},
+                                                 const QString& upSrvFilePath, bool store, cloudcore::Era era = {},
                                                  qint64 failure = 0);
     // Makes the missing task of a folder. If tasks in this folder exist already, they have `lsid` as their plsid, and
     // get the id of the new row as their pid.
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);
-    void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
-    int add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era = {});
+    void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, cloudcore::Era era = {});
+    int add(QSharedPointer<CloudFileBase> task, bool findExisting, cloudcore::Era era = {});
     bool addCache(QSharedPointer<CloudFileBase> task);
 
     // ---- lists of ids, in the order in which the tasks were made ----
@@ -106,7 +106,7 @@ protected:
 
 private:
     void load(int accountId);
-    QVector<FilePtr> addAll(const QVector<FilePtr>& tasks, Era era);
+    QVector<FilePtr> addAll(const QVector<FilePtr>& tasks, cloudcore::Era era);
     void endTogether(const std::vector<CommonEnds::End*>& all);
 
     int addRow(const CloudFileBasePtr& task) override;

@@ -61,12 +61,12 @@ public:
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
 
     // ---- for the loops ----
-    Turns uploads, downloads;
+    cloudcore::Turns uploads, downloads;
     int takeFolderNow() { return m_folders.takeNow().toInt(); }  // doesn't wait; 0: there is none
 
     struct Bells {
-        Bell files;  // rings when a loop for files is enabled, disabled or stopped
-        Bell folders, repairs;
+        cloudcore::Bell files;  // rings when a loop for files is enabled, disabled or stopped
+        cloudcore::Bell folders, repairs;
     } bells;
 
 protected:
@@ -76,7 +76,7 @@ protected:
 private:
     BlockingTaskQueue m_folders;
 
-    Guarded<QVector<QString>> m_stopKeys;
+    cloudcore::Guarded<QVector<QString>> m_stopKeys;
 
-    Guarded<QVector<BlockData>> m_requests;
+    cloudcore::Guarded<QVector<BlockData>> m_requests;
 };

@@ -8,7 +8,7 @@
 
 namespace net {
 
-qint64 readEnvelope(const RequestOptions& type, Reply& reply);
+qint64 readEnvelope(const cloudcore::RequestOptions& type, cloudcore::Reply& reply);
 
 // Reads an XML document. Replaces invalid characters, but returns false if the text has other errors. Also refuses a
 // DTD and elements that are nested more than 100 deep: no real answer has them, and they could exhaust the memory or

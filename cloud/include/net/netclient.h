@@ -21,6 +21,9 @@ class PageRelay;
 class CLOUD_API NetClient {
 public:
     using Headers = QMap<QString, QString>;
+    using Request = cloudcore::Request;
+    using Call = cloudcore::Call;
+    using Reply = cloudcore::Reply;
     virtual ~NetClient() = default;
 
     qint64 login();  // logs the account in if necessary; returns 0 or an error code

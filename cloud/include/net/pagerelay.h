@@ -46,10 +46,10 @@ public:
     void withHead(bool on) { keepsHead = on; }
     void within(int ms) { timeoutMs = ms; }
 
-    Call call() const;
+    cloudcore::Call call() const;
     // Returns the answer as the page gets it: the HTTP head if withHead(true) was called, an empty line, and the body.
     // Without a body, returns only the head.
-    QString read(const Reply& reply);
+    QString read(const cloudcore::Reply& reply);
     // Returns the body that read() has found, for the library's own use. Empty if the body isn't a JSON object.
     QJsonObject answer() const;
     bool wasXml() const { return converted; }
@@ -63,7 +63,7 @@ private:
 };
 
 // Returns a Request with which a client sends what pages have written. name is for the log.
-Request pageRequest(const char* name);
+cloudcore::Request pageRequest(const char* name);
 
 // Sends a page's request without the account's login, with only the headers that the page has set.
 qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool toBase64);

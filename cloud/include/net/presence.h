@@ -5,12 +5,12 @@
 
 namespace presence {
 
-extern const Request Report;
+extern const cloudcore::Request Report;
 // The client id in these reports. Only those of CloudPDSNet have another one, from the setting presenceClientId.
 inline constexpr char PlainClientId[] = "pcapp";
 // The report has a random id, made of the characters in digitsOfId. route: the address from the account's routes; empty
 // if there is none.
-Call report(bool online, const QString& clientId, const QString& encryptedAccount, const QString& clientKey,
-            const char* digitsOfId, const QString& route = {});
+cloudcore::Call report(bool online, const QString& clientId, const QString& encryptedAccount, const QString& clientKey,
+                       const char* digitsOfId, const QString& route = {});
 
 }  // namespace presence

@@ -18,8 +18,11 @@
 #include <QVector>
 #include <functional>
 
+#include "base/api.h"
 #include "net/endpoint.h"
 #include "net/resultcodes.h"
+
+namespace cloudcore {
 
 struct Reply;
 
@@ -213,3 +216,5 @@ struct Reply {
     QJsonObject data;  // "data" in `json`
     QDomDocument xml;
 };
+
+}  // namespace cloudcore

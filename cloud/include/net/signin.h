@@ -14,16 +14,17 @@ namespace signin {
 
 using Login = AccountLogin::AccountData;
 
-extern const Request Ticket, PublicKey;  // send them with askForTicket() and askForPublicKey()
+extern const cloudcore::Request Ticket, PublicKey;  // send them with askForTicket() and askForPublicKey()
 
 // Pass the client's own record as `login`, not a copy: each try of the request reads the token from it, and that may
 // have been renewed.
-Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
-Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for signing in to the site with this id
+cloudcore::Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
+// Asks for a token with which the user can sign in to the site with this id.
+cloudcore::Call askForSpecialToken(const QString& sourceId, QString& token);
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page
 // In production, `port` is used if the key service's address has none. The default is the setting accountPort.
-Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
+cloudcore::Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
 QString signatureForKey(const QString& nonce);  // value of the header CMS-SIGN for the key service
 qint64 readPublicKey(const QString& answer, QString& key);
 

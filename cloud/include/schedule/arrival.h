@@ -10,7 +10,8 @@
 #include "transfer/fileplace.h"
 
 // Tells the host how downloads of one drive have ended.
-using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
+using TellEnds =
+    std::function<void(const QVector<TaskRunPtr>& runs, const QVector<cloudcore::Ending>& endings, qint64 code)>;
 
 struct Arrival {
     // Must be the first member, so that it is destroyed after `run`. When the classic façade is destroyed, it waits

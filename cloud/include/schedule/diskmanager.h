@@ -49,5 +49,5 @@ public:
 };
 
 // One disk manager for each API of the service.
-class CLOUD_API PdsDiskManager : public DiskManager, public Port<PdsDiskManager> {};
-class CLOUD_API ClassicDiskManager : public DiskManager, public Port<ClassicDiskManager> {};
+class CLOUD_API PdsDiskManager : public DiskManager, public cloudcore::Port<PdsDiskManager> {};
+class CLOUD_API ClassicDiskManager : public DiskManager, public cloudcore::Port<ClassicDiskManager> {};

@@ -3,4 +3,4 @@
 // other downloads.
 #include "cache/taskrun.h"
 
-void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code);
+void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<cloudcore::Ending>& endings, qint64 code);

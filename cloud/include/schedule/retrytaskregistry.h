@@ -18,5 +18,5 @@ public:
 
 private:
     RetryTaskRegistry() = default;
-    Guarded<std::unordered_set<std::string>> m_keys;
+    cloudcore::Guarded<std::unordered_set<std::string>> m_keys;
 };

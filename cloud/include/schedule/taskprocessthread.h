@@ -66,7 +66,8 @@ public:
     void afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
                              std::function<bool(QString, QString, int)> notice);
     // Tells the host how an upload has ended, unless it was paused or stopped, or goes on. Logs errors.
-    void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
+    void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, cloudcore::Ending ending,
+                         bool skipH5Push);
 
     // ---- downloads: files from the queue, alone or many with one request ----
     void beginDownload(const QString& key);
@@ -108,7 +109,7 @@ private:
     QAtomicInt m_paused{1};
     bool m_hasNoResult = false;  // true: the host gets no result now, because it comes later or the task was deleted
     bool m_isClassic = false;    // upload() has used the classic API, or couldn't find out which one to use
-    Guarded<QString> m_currentTaskKey;
+    cloudcore::Guarded<QString> m_currentTaskKey;
 };
 
 CLOUD_API bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);  // it needs no slices

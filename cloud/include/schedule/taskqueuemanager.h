@@ -40,12 +40,14 @@ public:
     // Each bell wakes the loops of one kind when they may have to begin or stop. New uploads and downloads ring none,
     // because the lines of files start their threads by themselves.
     struct Bells {
-        Bell uploads, downloads, otherTasks, scans, repairs;
+        cloudcore::Bell uploads, downloads, otherTasks, scans, repairs;
     };
     Bells bells;
 
     // ---- files: a key is in its line only once ----
-    Turns& line(Direction direction) { return direction == Direction::Up ? m_uploads : m_downloads; }
+    cloudcore::Turns& line(cloudcore::Direction direction) {
+        return direction == cloudcore::Direction::Up ? m_uploads : m_downloads;
+    }
     void pushUploadTask(const QString& key) { pushUploadTasks({key}); }
     void pushUploadTasks(const QStringList& keys);
     QString takeUploadTask() { return m_uploads.take(); }
@@ -58,10 +60,10 @@ public:
     FilePtr waiting(const QString& key) const;         // null if the task doesn't wait
     static void logFailed(const CloudFileBase& task);  // logs that a key was taken, but its task can't begin
     // Returns `first` and up to most - 1 small files from the line, so that they can share a request to the service.
-    QVector<FilePtr> takeAlong(Direction direction, const FilePtr& first, int most,
+    QVector<FilePtr> takeAlong(cloudcore::Direction direction, const FilePtr& first, int most,
                                bool (*isMeant)(const CloudFileBase&));
     // Puts files in front of the line, to be transferred one by one: takeAlong() leaves them out.
-    void goOnApart(Direction direction, const QVector<FilePtr>& tasks);
+    void goOnApart(cloudcore::Direction direction, const QVector<FilePtr>& tasks);
     bool goesApart(const QString& key);  // true if goOnApart() has queued the file; a second call returns false
 
     // ---- queues of folders ----
@@ -196,8 +198,8 @@ protected:
 
 private:
     static constexpr int MostLargeDownloads = 5;
-    static int of(bool fast, const Turns::Places& counts) { return fast ? counts.small : counts.large; }
-    static Turns::Kind kindOf(const QString& key);
+    static int of(bool fast, const cloudcore::Turns::Places& counts) { return fast ? counts.small : counts.large; }
+    static cloudcore::Turns::Kind kindOf(const QString& key);
 
     void installRunners();
     void placeWaiting(const ArrivalPtr& first);  // gives final names to this file and all others that wait
@@ -211,12 +213,12 @@ private:
     template <class Visit>
     bool visitPools(Visit visit);
 
-    Turns m_uploads, m_downloads;
-    Guarded<QSet<QString>> m_apart;
+    cloudcore::Turns m_uploads, m_downloads;
+    cloudcore::Guarded<QSet<QString>> m_apart;
     BlockingTaskQueue m_nonUpDownQueue, m_scanQueue;
 
-    Guarded<QStringList> m_stopUploadKeys;
-    Guarded<QVector<BlockData>> m_blockFolders;
+    cloudcore::Guarded<QStringList> m_stopUploadKeys;
+    cloudcore::Guarded<QVector<BlockData>> m_blockFolders;
 
     TaskThreadPool<UploadCompletePtr> m_collectorCompletePool{1, 1, 0, "collectorCompleteThread"};
     TaskThreadPool<UploadCompleteBatch> m_batchCompletePool{0, 5, 60000, "batchCompleteThread"};

@@ -11,7 +11,7 @@
 
 class TaskProcessThread;
 
-class CLOUD_API TransferFacade : public Port<TransferFacade> {
+class CLOUD_API TransferFacade : public cloudcore::Port<TransferFacade> {
 public:
     virtual ~TransferFacade() = default;
 

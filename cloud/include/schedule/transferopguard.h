@@ -19,7 +19,7 @@ public:
 
 private:
     TransferOpGuard() = default;
-    Guarded<std::unordered_set<std::string>> m_keys;
+    cloudcore::Guarded<std::unordered_set<std::string>> m_keys;
 };
 
 // The tasks that one command works on. The destructor lets other commands work on them again.

@@ -25,14 +25,14 @@ public:
 protected:
     struct Duty {
         std::function<void()> pass;
-        Bell& bell;                          // rings when mayBegin() may have a new answer
+        cloudcore::Bell& bell;               // rings when mayBegin() may have a new answer
         std::function<bool()> mayBegin;      // true: there is work, and the loop isn't paused
         std::chrono::milliseconds pause{0};  // after each pass
     };
     explicit WorkerLoop(QObject* parent);
     virtual Duty duty() = 0;
     // Returns the duty of a loop for uploads or downloads: its line's threads may take files while may() returns true.
-    Duty keepOpen(Turns& line, Bell& bell, std::function<bool()> may);
+    Duty keepOpen(cloudcore::Turns& line, cloudcore::Bell& bell, std::function<bool()> may);
 
 private:
     QAtomicInt m_stopRequested{0};

@@ -4,13 +4,13 @@
 #include "base/async/bell.h"
 #include "core/port.h"
 
-class CLOUD_API DownloadQueues : public Port<DownloadQueues> {
+class CLOUD_API DownloadQueues : public cloudcore::Port<DownloadQueues> {
 public:
     virtual ~DownloadQueues() = default;
 
     virtual unsigned globalLimit() const { return 5; }  // how many large downloads may run at a time, 1 to 5
-    virtual Bell& bell() { return m_bell; }             // rings when waiting downloads should check again
+    virtual cloudcore::Bell& bell() { return m_bell; }  // rings when waiting downloads should check again
 
 private:
-    Bell m_bell;
+    cloudcore::Bell m_bell;
 };

@@ -16,6 +16,7 @@
 #include "account/accountnetconfig.h"
 #include "base/async/processend.h"
 #include "base/host/hooks.h"
+#include "base/text/errorcodemanagement.h"
 #include "db/clouddiskdb.h"
 #include "facade/iclouddisk.h"
 #include "net/cloudnetfactory.h"
@@ -26,7 +27,9 @@ static int fail(const QString& what, const QString& why) {
     std::fprintf(stderr, "%s: %s\n", qPrintable(what), qPrintable(why));
     return 1;
 }
-static int fail(const QString& what, qint64 code) { return fail(what, "code " + QString::number(code)); }
+static int fail(const QString& what, qint64 code) {
+    return fail(what, CloudErrorDescription(code, ErrOpNone, NodeFile));
+}
 
 static int user() { return AccountManager::instance()->getCurrentUserID(); }
 
@@ -34,7 +37,7 @@ static int user() { return AccountManager::instance()->getCurrentUserID(); }
 // a folder and its sub-folders, pass the "LSID" of the folder's row.
 static QJsonArray rows(List list, const QString& folder = {}) {
     QJsonValue page;
-    ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000, page, 0, {}, 0);
+    ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000000, page, 0, {}, 0);
     return page["records"].toArray();
 }
 

@@ -17,13 +17,13 @@ bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& resul
 QVector<CloudFile> readVersions(const QDomElement& answer);
 
 // Returns the error code that belongs to the message of a refusal. If the message is unknown, returns the given code.
-qint64 translateRefusal(const Reply& reply, qint64 code);
+qint64 translateRefusal(const cloudcore::Reply& reply, qint64 code);
 
 // Gives a request for an upload's address three tries. They end early if the service would only refuse again.
-Request& retryUploadAddress(Request& type);
+cloudcore::Request& retryUploadAddress(cloudcore::Request& type);
 
 // The service reports "too many tasks" with the code of an invalid login. This function replaces it by another code.
-qint64 translateTaskLimit(const Reply& reply, qint64 code);
+qint64 translateTaskLimit(const cloudcore::Reply& reply, qint64 code);
 
 // Reads the addresses of a download, at any depth of the answer. If one is missing, its variable stays as it was.
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl);

@@ -41,7 +41,7 @@ qint64 readExistence(const QJsonObject& answer, bool& exists, QString* fileType,
 // The service refuses the name or size of a new file or folder with the general code ParameterRefused. This function
 // tells the host the service's message (EventUploadRefused), and returns a more exact code if the message is a known
 // one. Other codes are returned unchanged, without telling the host.
-qint64 translateRefusedUpload(const Reply& reply, qint64 code);
+qint64 translateRefusedUpload(const cloudcore::Reply& reply, qint64 code);
 
 // Converts an ISO 8601 time to seconds since 1970. A time without a time zone is local time. Returns false if the text
 // can't be read.

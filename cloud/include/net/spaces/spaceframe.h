@@ -21,7 +21,7 @@ struct SpaceFacts {
     const char* accountKey = "";    // "account"
     const char* spaceKey = "";      // "cloudID"
     const char* detailKey = "";     // the name of the space's id in queryCloudDetail()
-    const Request *uploadTask = nullptr, *taskState = nullptr, *detail = nullptr;
+    const cloudcore::Request *uploadTask = nullptr, *taskState = nullptr, *detail = nullptr;
 };
 
 class CLOUD_API SpaceNet : public CloudNetBase {
@@ -69,11 +69,11 @@ private:
 namespace spaces {
 
 // These functions return Requests for families and groups, whose answers are JSON.
-Request jsonRequest(const char* name, const char* path);
-Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
-Request batchTaskRequest(const char* name, const char* path);
+cloudcore::Request jsonRequest(const char* name, const char* path);
+cloudcore::Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
+cloudcore::Request batchTaskRequest(const char* name, const char* path);
 // For queryCloudDetail(). Unlike the Requests above, it expects a PDS answer if the caller sets no other envelope().
-Request detailRequest(const char* name, const char* path);
+cloudcore::Request detailRequest(const char* name, const char* path);
 
 // Converts the service's reason for a failed entry into a code. Without a reason the entry succeeded, and the result is
 // Success. An unknown text gives Failed.

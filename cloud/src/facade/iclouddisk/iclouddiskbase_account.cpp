@@ -113,8 +113,8 @@ Sessions& diskSessions() {
 // Returns the current session, or null if it isn't the one that is meant. Carries out waiting clicks on "pause all" and
 // "start all" first. A thread that already holds the session skips that: a click may wait for a login or logout, which
 // waits for this thread.
-std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
-                                                          const std::function<bool(const Session&)>& isMeant) {
+std::shared_ptr<const DiskSession> ICloudDiskBase::sessionFor(const TaskStore& tasks,
+                                                              const std::function<bool(const DiskSession&)>& isMeant) {
     if (!diskSessions().isHeldByMe()) m_bulk->carryOutWaiting();
     const Sessions::Held session = diskSessions().hold();
     const bool isHere = session && !session->isOver && !getCurrentAccount().isEmpty() && isMeant(*session) &&
@@ -126,28 +126,28 @@ int ICloudDiskBase::ownerOf(int userId) const {
     return userId == Nobody || here == Nobody || pages::isOfAnother(userId, here) ? userId : here;
 }
 
-std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
+std::shared_ptr<const DiskSession> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
     // Hosts can use numbers of their own. So an id that MailAccount doesn't know is accepted for every session.
     const QString owner = MailAccount::find(userId).account;
-    return sessionFor(tasks, [&](const Session& session) {
+    return sessionFor(tasks, [&](const DiskSession& session) {
         const bool isWithoutNumber = session.userId == Nobody;
         return userId != Nobody &&
                (owner.isEmpty() || userId == session.userId || (isWithoutNumber && owner == session.account));
     });
 }
 
-std::shared_ptr<const Session> ICloudDiskBase::sessionOf(const QString& account, const TaskStore& tasks) {
-    return sessionFor(tasks, [&account](const Session& session) { return session.account == account; });
+std::shared_ptr<const DiskSession> ICloudDiskBase::sessionOf(const QString& account, const TaskStore& tasks) {
+    return sessionFor(tasks, [&account](const DiskSession& session) { return session.account == account; });
 }
 
 void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
 
 // Returns whether these are the tasks of the session's account. A host may have loaded another account's tasks.
-static bool areOf(const Session& session, const TaskStore& tasks) {
+static bool areOf(const DiskSession& session, const TaskStore& tasks) {
     return tasks.accountId() == session.userId && tasks.accountName() == session.account;
 }
 
-std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
+std::shared_ptr<const DiskSession> ICloudDiskBase::logIn(const QString& account) {
     if (account.isEmpty()) {
         QMutexLocker lock(&m_textLock);
         m_account.clear();

@@ -20,11 +20,11 @@ const Sessions::Holder* Sessions::own() const {
     return holder == m_holders.end() || isInHook(self) ? nullptr : &*holder;
 }
 
-Sessions::Held Sessions::holdThis(const std::shared_ptr<const Session>& session) {
+Sessions::Held Sessions::holdThis(const std::shared_ptr<const DiskSession>& session) {
     if (!session) return {};
     const auto holder = m_holders.insert(m_holders.end(), {QThread::currentThreadId(), session});
-    return {session.get(), [this, holder](const Session*) {
-                std::shared_ptr<const Session> last;  // destroyed after the mutex is released
+    return {session.get(), [this, holder](const DiskSession*) {
+                std::shared_ptr<const DiskSession> last;  // destroyed after the mutex is released
                 {
                     std::lock_guard<std::mutex> lock(m_mutex);
                     last = std::move(holder->session);
@@ -152,6 +152,6 @@ void Sessions::Change::end() {
 Sessions::Held Sessions::Change::begin(const QString& account, int userId) {
     end();
     std::lock_guard<std::mutex> lock(s.m_mutex);
-    s.m_session.reset(new Session{account, userId});
+    s.m_session.reset(new DiskSession{account, userId});
     return s.holdThis(s.m_session);
 }

@@ -28,7 +28,7 @@
 
 #include "cache/taskbook.h"
 
-struct Session {
+struct DiskSession {
     const QString account;
     const int userId;
     mutable std::atomic<bool> isOver{false};  // true: its tasks are being removed, or are gone
@@ -37,7 +37,7 @@ struct Session {
 class Sessions {
 public:
     using Books = std::vector<TaskBook*>;
-    using Held = std::shared_ptr<const Session>;  // while a thread keeps one, logins and logouts wait
+    using Held = std::shared_ptr<const DiskSession>;  // while a thread keeps one, logins and logouts wait
 
     explicit Sessions(std::function<Books()> books) : m_books(std::move(books)) {}
 
@@ -94,18 +94,18 @@ public:
 private:
     struct Holder {
         Qt::HANDLE thread;
-        std::shared_ptr<const Session> session;
+        std::shared_ptr<const DiskSession> session;
     };
     Held holdWhen(const std::function<bool()>& isFree);
     // The caller of these three holds `m_mutex`.
     bool isHeld() const;
     const Holder* own() const;  // this thread's entry; null in a hook, as logins and logouts don't wait for hooks
-    Held holdThis(const std::shared_ptr<const Session>& session);
+    Held holdThis(const std::shared_ptr<const DiskSession>& session);
 
     const std::function<Books()> m_books;
     mutable std::mutex m_mutex;  // guards everything below
     std::condition_variable m_changed;
-    std::shared_ptr<const Session> m_session;
+    std::shared_ptr<const DiskSession> m_session;
     std::list<Holder> m_holders;
     // m_isExchanging: all threads have let go of the session, and a login or logout exchanges the tasks now. Meanwhile
     // holdForClick() waits, too.

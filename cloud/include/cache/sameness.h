@@ -53,9 +53,9 @@ CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const Q
 //  - a download, if the local file is gone, or if its path now leads to another file in another folder
 //    (isOfOtherFolder()). If the user has only edited the file, the result is true.
 CLOUD_API bool needsNoTransfer(const CloudFile& arrived, const FileStamp& now);
-// Returns whether somebody has saved the local file since it was sent. For an upload whose task hasn't ended yet. If size
-// and date are the same, the result is false, even if the stamp differs, for example after a new hard link: reading the
-// whole file again would hold up other uploads.
+// Returns whether the local file has another size or date than when it was sent. False if the file is gone, or if its
+// path now leads to another folder. Doesn't compare the content, because reading the whole file would hold up other
+// uploads.
 bool isSavedSinceSent(const CloudFileBase& upload);
 
 // ---- Is this local file the requested one? ----

@@ -558,11 +558,12 @@ void ICloudBase::endSent() {
     if (sentFiles()->empty()) return;  // an earlier call has already ended all sent files
     sleep(TimeForMore);
     std::vector<SentFile> files = sentFiles().take();
-    // Other files may have kept this thread busy, and the user may have saved some of these meanwhile.
+    // This thread may have been busy since these files were sent, and the user may have saved some of them meanwhile.
     const auto hasStayed = [](const SentFile& file) { return !same::isSavedSinceSent(*file.run->task()); };
     const auto saved = std::stable_partition(files.begin(), files.end(), hasStayed);
     for (auto file = saved; file != files.end(); ++file) file->run->end(result::FileChanged);
-    if (saved != files.end()) news().enqueue([] { RefreshListUI(41, 7); });
+    // The copy of `tell` lets endWork() wait until the host has been told.
+    if (saved != files.end()) news().enqueue([use = saved->tell] { RefreshListUI(41, 7); });
     files.erase(saved, files.end());
     const QVector<Ending> endings =
         tree().entries().endAll(mapped<QVector<TaskRunPtr>>(files, &SentFile::run), task::Ok);

@@ -31,6 +31,8 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
     }
 }
 
+constexpr std::chrono::seconds latest{3};  // the service may carry out a request this long after its sender has gone
+
 // Waits until the request is at least three seconds old. The service may carry it out a moment after its sender has
 // given up or been killed, and another request would create a second file. False: there is no need to search again,
 // because the request was old already or the upload is stopped.
@@ -39,7 +41,6 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // later than that. So this also waits until three seconds have passed since the new process first found nothing. All
 // files share this moment. Otherwise thousands of files would wait one after the other.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
-    constexpr std::chrono::seconds latest{3};
     constexpr std::chrono::milliseconds betweenTests{100};
     static const auto firstSearch = std::chrono::steady_clock::now();
     const qint64 now = ServiceClock::instance().now();
@@ -87,4 +88,36 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     sid = found->getsid();
     putFacts(store, task, {{CloudDiskDb::sid, sid}});
     return task::Ok;
+}
+
+QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads) {
+    const qint64 now = ServiceClock::instance().now();
+    QVector<CloudFileBasePtr> result;
+    QMap<QString, QVector<CloudFileBasePtr>> folders;  // by id
+    for (const CloudFileBasePtr& upload : uploads) {
+        const auto file = upload.dynamicCast<CloudFile>();
+        if (!file || file->askedAt == 0 || file->getHASH().isEmpty() || !file->getsid().isEmpty()) continue;
+        (now <= file->askedAt + latest.count() ? result : folders[file->getpsid()]).append(file);
+    }
+    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder) {
+        qint64 since = now;
+        for (const CloudFileBasePtr& upload : *folder) since = std::min<qint64>(since, upload->askedAt);
+        const auto note = [&](const CloudFileBase& node) {
+            for (const CloudFileBasePtr& upload : *folder) {
+                const same::Request request{CXFileInfo(upload->getlocalPath()).fileName(),
+                                            upload.staticCast<CloudFile>()->getHASH(), upload->askedAt, QString()};
+                if (same::isOutcome(node, request) && !result.contains(upload)) result.append(upload);
+            }
+            return false;  // goes on to the next entry
+        };
+        CloudFileBasePtr none;
+        const bool isSearched = findInFolder(client, space, folder.key(), since, note, none) == task::Ok;
+        for (const CloudFileBasePtr& upload : *folder) {
+            if (result.contains(upload)) continue;
+            if (!isSearched) result.append(upload);
+            // The old request has created nothing, so the next one gets a time of its own.
+            if (isSearched && same::isExpired(upload->askedAt, now)) upload->askedAt = 0;
+        }
+    }
+    return result;
 }

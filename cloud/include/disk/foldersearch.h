@@ -23,6 +23,7 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
                    const std::function<bool()>& isStopped, QString& sid);
 
 // Returns the uploads whose file may exist at the service, because it was requested before and the answer got lost.
-// findOutcome() then has to look for each of them. The others can be requested at once. This searches each folder only
-// once for all its files.
+// findOutcome() then has to look for each of them. The others can be requested at once. This searches each folder once
+// for all its files. Like findOutcome(), it may have to wait and search once more. It ends early if the thread's Patience
+// is over.
 QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads);

@@ -137,6 +137,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();
         if (!file || !file->getsid().isEmpty() || hasChangedSinceRequest(*file, stamp)) continue;
+        // The search for mayExist may have taken seconds. Don't create what the user has stopped or paused meanwhile.
+        if (task::isOver(tasks[i]->status) || task::isPaused(tasks[i]->status)) continue;
         if (mayExist.contains(tasks[i]) || UploadRun::followsStopped(store(), file)) continue;
         if (locked.contains(file->getlocalPath()) || isOfOtherFolder(store(), *file, stamp)) continue;
         const bool isAsRequested = same::mayBeUnwritten(*file, stamp);

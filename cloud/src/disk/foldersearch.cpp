@@ -9,6 +9,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/taskfacts.h"
+#include "net/patience.h"
 #include "net/serviceclock.h"
 
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
@@ -31,8 +32,6 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
     }
 }
 
-constexpr std::chrono::seconds latest{3};  // the service may carry out a request this long after its sender has gone
-
 // Waits until the request is at least three seconds old. The service may carry it out a moment after its sender has
 // given up or been killed, and another request would create a second file. False: there is no need to search again,
 // because the request was old already or the upload is stopped.
@@ -41,6 +40,7 @@ constexpr std::chrono::seconds latest{3};  // the service may carry out a reques
 // later than that. So this also waits until three seconds have passed since the new process first found nothing. All
 // files share this moment. Otherwise thousands of files would wait one after the other.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
+    constexpr std::chrono::seconds latest{3};
     constexpr std::chrono::milliseconds betweenTests{100};
     static const auto firstSearch = std::chrono::steady_clock::now();
     const qint64 now = ServiceClock::instance().now();
@@ -91,32 +91,44 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
 }
 
 QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads) {
-    const qint64 now = ServiceClock::instance().now();
-    QVector<CloudFileBasePtr> result;
-    QMap<QString, QVector<CloudFileBasePtr>> folders;  // by id
+    struct Asked {
+        CloudFileBasePtr upload;
+        same::Request request;
+        bool mayExist = false;
+    };
+    QMap<QString, std::vector<Asked>> folders;  // by id
     for (const CloudFileBasePtr& upload : uploads) {
         const auto file = upload.dynamicCast<CloudFile>();
         if (!file || file->askedAt == 0 || file->getHASH().isEmpty() || !file->getsid().isEmpty()) continue;
-        (now <= file->askedAt + latest.count() ? result : folders[file->getpsid()]).append(file);
+        const QString name = CXFileInfo(file->getlocalPath()).fileName();
+        folders[file->getpsid()].push_back({upload, {name, file->getHASH(), file->askedAt}});
     }
-    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder) {
-        qint64 since = now;
-        for (const CloudFileBasePtr& upload : *folder) since = std::min<qint64>(since, upload->askedAt);
-        const auto note = [&](const CloudFileBase& node) {
-            for (const CloudFileBasePtr& upload : *folder) {
-                const same::Request request{CXFileInfo(upload->getlocalPath()).fileName(),
-                                            upload.staticCast<CloudFile>()->getHASH(), upload->askedAt, QString()};
-                if (same::isOutcome(node, request) && !result.contains(upload)) result.append(upload);
-            }
+    const auto isStopped = [patience = Patience::ofThread()] { return patience && patience->isOver(); };
+    QVector<CloudFileBasePtr> result;
+    for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
+        std::vector<Asked>& all = *folder;
+        const auto isEarlier = [](const Asked& a, const Asked& b) { return a.request.asked < b.request.asked; };
+        const auto [first, last] = std::minmax_element(all.begin(), all.end(), isEarlier);
+        const qint64 since = first->request.asked, latestAsked = last->request.asked;
+        const auto note = [&all](const CloudFileBase& node) {
+            for (Asked& each : all) each.mayExist = each.mayExist || same::isOutcome(node, each.request);
             return false;  // goes on to the next entry
         };
-        CloudFileBasePtr none;
-        const bool isSearched = findInFolder(client, space, folder.key(), since, note, none) == task::Ok;
-        for (const CloudFileBasePtr& upload : *folder) {
-            if (result.contains(upload)) continue;
-            if (!isSearched) result.append(upload);
-            // The old request has created nothing, so the next one gets a time of its own.
-            if (isSearched && same::isExpired(upload->askedAt, now)) upload->askedAt = 0;
+        const auto search = [&] {
+            CloudFileBasePtr none;
+            return findInFolder(client, space, folder.key(), since, note, none) == task::Ok;
+        };
+        const auto mayExist = [](const Asked& each) { return each.mayExist; };
+        bool isSearched = search();
+        if (isSearched && !std::all_of(all.begin(), all.end(), mayExist) && awaitLate(latestAsked, isStopped))
+            isSearched = search();
+        isSearched = isSearched && !isStopped();  // the stop may have cut the waiting short
+        const qint64 now = ServiceClock::instance().now();
+        for (const Asked& each : all) {
+            if (each.mayExist || !isSearched)
+                result.append(each.upload);
+            else if (same::isExpired(each.request.asked, now))
+                each.upload->askedAt = 0;  // the old request has created nothing, so forget its time
         }
     }
     return result;

@@ -92,6 +92,9 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         }
         if (ready.isEmpty()) continue;
         Files succeeded, failed;
+        const Patience patience([&runs] {
+            return std::all_of(runs.begin(), runs.end(), [](const TaskRunPtr& run) { return run->isRevoked(); });
+        });
         const qint64 result = task::codeOf([&] {
             return ready.size() > 1 ? PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed)
                                     : qint64(task::Failed);

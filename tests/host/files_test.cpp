@@ -442,7 +442,7 @@ TEST_F(HostFiles, SmallFilesThatASlowServiceCreatesAfterAKillComeOnce) {
     QThread::msleep(4000);  // for younger requests, the next process would wait in any case
     service.after({"/file/list"}, [&] { isSearched.set_value(); });
     succeed({"tasks"});
-    isCreated.get_future().wait();
+    isCreated.get_future().wait_for(std::chrono::minutes(1));
     EXPECT_EQ(service.tree().size(), 6u);
 }
 

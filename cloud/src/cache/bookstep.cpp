@@ -511,7 +511,7 @@ void TaskBook::Step::transferAgain(Entry& e) {
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
     // If the folder's creation time is unknown, the path may lead to a new file now. Memory cards don't keep this time,
     // and the user may have emptied the card and filled it again. A new file mustn't replace the uploaded one in the
-    // cloud: askedAt = 0 prevents that.
+    // cloud: askedAt = 0 prevents that (remote::State::NotOurs).
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     // transferFromStart() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)

@@ -58,7 +58,7 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     const bool isBegun = file && remote::hasUploadId(*file);
     const same::Request request{CXFileInfo(task->getlocalPath()).fileName(), digest, task->askedAt,
                                 isBegun ? task->getsid() : QString()};
-    if (!isBegun && !remote::mayBeOurs(*task)) return task::Ok;
+    if (request.asked == 0 && !isBegun) return task::Ok;
     CloudFileBasePtr found;
     // The service stores a second "a.txt" as "a(1).txt". But if the local folder has an "a(1).txt", too, the name
     // belongs to the upload of that file.

@@ -44,8 +44,8 @@ struct CLOUD_API CloudFileNumbers {
     AtomicInt64 speed{0};                  // bytes a second
     // An error code of the service or the library; 0: no error.
     AtomicInt64 error{0};
-    // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: nothing at
-    // the service counts as this task's own (cache/remotefile.h).
+    // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: not asked
+    // yet, or this request no longer counts. cache/remotefile.h tells what that means for an uploaded file.
     AtomicInt64 askedAt{0};
 };
 

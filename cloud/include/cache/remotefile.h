@@ -27,8 +27,8 @@ enum class State {
 };
 State state(const CloudFile& upload);
 
-// Returns whether a request of this task may have created something at the service. Works for folders, too. False also
-// means: whatever is there doesn't count as this task's own any more.
+// Returns whether a request of this task may have created something at the service that still counts as the task's own.
+// Works for folders, too.
 bool mayBeOurs(const CloudFileBase& upload);
 // Returns whether the task knows the id of an upload. Also true after that upload's end.
 bool hasUploadId(const CloudFile& upload);

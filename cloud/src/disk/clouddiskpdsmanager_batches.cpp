@@ -147,7 +147,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
     // A refused request has created no file, so forget the digest. But keep it if the file was requested before: the
-    // file of that request may still appear, and is found by the digest. `copy` is from before the refused request.
+    // file of that request may still appear, and is found by the digest. `copy` still has the askedAt from before the
+    // refused request.
     for (const CloudFileBasePtr& copy : qAsConst(asked))
         if (!remote::mayBeOurs(*copy) && task::isOfService(code != task::Ok ? code : qint64(copy->error)))
             forgetAnnounced(*CloudDiskCache::instance(), copy);

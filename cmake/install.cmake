@@ -11,7 +11,8 @@ install(EXPORT cloudcore NAMESPACE cloudcore:: FILE cloudcore-targets.cmake DEST
 write_basic_package_version_file(cloudcore-config-version.cmake COMPATIBILITY SameMajorVersion)
 install(FILES cmake/cloudcore-config.cmake ${CMAKE_CURRENT_BINARY_DIR}/cloudcore-config-version.cmake
         DESTINATION ${package})
-file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)  # the package can be moved
+# A relative path, so that the package can be moved. CMAKE_INSTALL_LIBDIR itself can be absolute.
+file(RELATIVE_PATH to_headers ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR}/cloudcore)
 configure_file(cmake/cloudcore.pc.in cloudcore.pc @ONLY)
 install(FILES ${CMAKE_CURRENT_BINARY_DIR}/cloudcore.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"

@@ -222,6 +222,25 @@ TEST_F(UploadEntry, AGroupIsToldOfARequestByOnePost) {
     transfers.unblock();
 }
 
+// While a request posts its message to the group, another request adds one of the same files. The first request then
+// removes this file from the host's list of paths.
+TEST_F(UploadEntry, AFileThatAnotherRequestHasAddedLeavesThePaths) {
+    const QString group = (service.group("Hikers"), service.groupId("Hikers"));
+    const auto uploadToGroup = [&](QVector<QString> paths) {
+        QVector<QString> results;
+        EXPECT_EQ(disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, 0, {},
+                                    {}, 0, {}),
+                  0);
+        return paths;
+    };
+    const QString a = put("a.txt", "1"), b = put("b.txt", "2");
+    transfers.block();
+    service.before({"publishLocalDynamic"}, [&] { EXPECT_EQ(uploadToGroup({a}), QVector<QString>{a}); });
+    EXPECT_EQ(uploadToGroup({a, b}), QVector<QString>{b});
+    EXPECT_EQ(names(), (QStringList{"a.txt", "b.txt"}));
+    transfers.unblock();
+}
+
 TEST_F(UploadEntry, RequestThatCanNotGoWellIsRefused) {
     QVector<QString> paths{put("a.txt", "text")}, results;
     const auto upload = [&](const QString& folder, int account, int space = PersonalSpace) {

@@ -194,6 +194,8 @@ TEST_P(LostAnswers, AFileThatIsRequestedTwiceComesOnceToAGroup) {
     });
     ASSERT_EQ(upload("photo"), 0);
     EXPECT_EQ(again, 0);
+    // If there were wrongly a second task, it would have to send its bytes before the first one is confirmed. Later, it
+    // would add no second file, and the test would pass.
     EXPECT_TRUE(eventually([&] {
         const auto all = tasks().book().all();
         return std::all_of(all.begin(), all.end(),

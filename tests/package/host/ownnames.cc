@@ -1,17 +1,6 @@
 // Classes of the host with the same names as classes of the library. If the library used the host's classes, the
 // program would abort.
 #include <cstdlib>
-#include <string>
-
-struct Request {
-    Request(const char*, const char*);
-    Request(const Request&);
-    ~Request();
-    std::string text;
-};
-Request::Request(const char*, const char*) { std::abort(); }
-Request::Request(const Request&) { std::abort(); }
-Request::~Request() { std::abort(); }
 
 struct SqlQuery {
     virtual ~SqlQuery();

@@ -153,10 +153,14 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     QVector<FilePtr> made, refused, files, folders;
     same::FolderNames names;
     for (const QString& path : qAsConst(request.paths)) {
-        // While the message was posted to the group, another request may have sent the same file.
+        // While the message was posted to the group, another request may have sent the same file. makeUpload() would add
+        // it again if the service is still confirming it.
         const FilePtr sent =
             businessType == GroupSpace ? uploadLike(cache(), *askedFor(request, path), names) : FilePtr();
-        if (sent && goOnWith(sent, notifyFlag)) continue;
+        if (sent && goOnWith(sent, notifyFlag)) {
+            if (sent->nodeType == NodeFile) paths.removeAll(path);
+            continue;
+        }
         const FilePtr task = makeUpload(request, path);
         if (!task) {
             const FilePtr asked = askedFor(request, path), known = cache().book().onItsWay(*asked);

@@ -713,37 +713,58 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsRequestedAga
         << "it has gone at the service with its folder";
 }
 
-// Tiny files are uploaded in groups. A file that is sent waits for the rest of its group, and no worker notices if it
-// changes then.
-TEST_F(MountedTransfers, AFileThatChangesWhileItEndsIsUploadedWhenItsFolderIsRequestedAgain) {
-    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops before up/a is requested
+// Tiny files are uploaded in groups, and a file that is sent waits for the rest of its group. If it is saved meanwhile,
+// the new content has to follow, or the file must be listed as failed. Files that have ended before are only uploaded
+// again if their folder is requested again.
+TEST_F(MountedTransfers, NoFileThatIsSavedWhileItEndsCountsAsUploaded) {
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops before the folders are requested
     ASSERT_TRUE(eventually(haveAllEnded));
     constexpr int Files = 100;
-    const auto write = [&](const QByteArray& text) {
-        for (int i = 0; i < Files; i++) put(QString("up/a/%1").arg(i), text + QByteArray::number(i));
-    };
-    write("old");
-    std::promise<void> isStuck, isAsked;
-    service.before({"/upload/", {}, Files / 2}, [&] {
-        isStuck.set_value();
-        isAsked.get_future().wait();
-    });
-    ASSERT_EQ(upload({path("up/a")}), 0);
-    isStuck.get_future().wait();
-    const auto haveOthersEnded = [] { return tasks().book().inWork(Direction::Up).size() <= 8; };
-    ASSERT_TRUE(eventually(haveOthersEnded));
-    write("changed");
-    EXPECT_EQ(upload({path("up/a")}), 0);
-    isAsked.set_value();
-    EXPECT_TRUE(eventually([&] {
-        disk().h5SetCurrentUserId(user());
-        disk().startAll(1);  // starts files that have failed because they changed while they went up
-        return haveAllEnded();
-    }));
-    const FileTree there = drive.tree();
-    for (const auto& [name, content] : localTree(path("up"))) {
-        const auto isSame = [&, text = content](const auto& file) { return file.second == text; };
-        EXPECT_TRUE(std::any_of(there.begin(), there.end(), isSame)) << name;
+    const struct {
+        QString folder;
+        const char* stuck;     // the request that keeps the last group waiting
+        bool isKnown = false;  // the service has this content already, and needs no bytes
+        bool isAsked = false;  // the user requests the folder again
+    } cases[] = {
+        {"up/sent", "/upload/"}, {"up/known", "/file/create", true}, {"up/requested again", "/upload/", false, true}};
+    for (const auto& each : cases) {
+        const QString folder = each.folder;
+        SCOPED_TRACE(folder.toStdString());
+        const auto write = [&](const QByteArray& text) {
+            for (int i = 0; i < Files; i++) put(folder + '/' + QString::number(i), text + QByteArray::number(i));
+        };
+        write("old in " + folder.toUtf8());
+        for (int i = 0; each.isKnown && i < Files; i++)
+            drive.put(QString("elsewhere/%1").arg(i), "old in " + folder.toUtf8() + QByteArray::number(i));
+        std::promise<void> isStuck, isSaved;
+        service.before({each.stuck, {}, Files / 2}, [&] {
+            isStuck.set_value();
+            isSaved.get_future().wait();
+        });
+        ASSERT_EQ(upload({path(folder)}), 0);
+        isStuck.get_future().wait();
+        const Turns& line = MountTaskQueueManager::instance()->uploads;
+        const auto isOnlyOneAtWork = [&line] { return line.size() == 0 && line.inWork().size() == 1; };
+        ASSERT_TRUE(eventually(isOnlyOneAtWork));
+        write("changed in " + folder.toUtf8());
+        QStringList saved;
+        for (const CloudFileBasePtr& task : tasks().book().inWork(Direction::Up)) saved << task->getlocalPath();
+        if (each.isAsked) {
+            EXPECT_EQ(upload({path(folder)}), 0);
+            saved.clear();
+            for (int i = 0; i < Files; i++) saved << path(folder + '/' + QString::number(i));
+        }
+        isSaved.set_value();
+        EXPECT_TRUE(eventually([&] {
+            disk().h5SetCurrentUserId(user());
+            disk().startAll(1);  // starts files that have failed because they changed while they went up
+            return haveAllEnded();
+        }));
+        const FileTree there = drive.tree();
+        for (const QString& file : qAsConst(saved)) {
+            const auto isSame = [text = localContent(file)](const auto& known) { return known.second == text; };
+            EXPECT_TRUE(std::any_of(there.begin(), there.end(), isSame)) << file.toStdString();
+        }
     }
 }
 

@@ -37,6 +37,13 @@ QString build(const QString& source, const QTemporaryDir& dir) {
     return build;
 }
 
+void expectPageShows(const QString& page, const QString& program) {
+    const QByteArray text = readFile(CLOUD_SOURCE "/docs/host/" + page);
+    for (const QString name : {"main.cc", "CMakeLists.txt"})
+        EXPECT_TRUE(text.contains("\n" + readFile(CLOUD_SOURCE "/tests/package/" + program + '/' + name) + "```\n"))
+            << "docs/host/" << page.toStdString() << " doesn't show " << name.toStdString() << " as it is";
+}
+
 }  // namespace
 
 TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
@@ -60,14 +67,9 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
 }
 
 TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
-    const QString source = CLOUD_SOURCE "/tests/package/transfers/";
-    const QByteArray page = readFile(CLOUD_SOURCE "/docs/host/first-host.md");
-    for (const QString name : {"main.cc", "CMakeLists.txt"})
-        EXPECT_TRUE(page.contains("\n" + readFile(source + name) + "```\n"))
-            << "docs/host/first-host.md doesn't show " << name.toStdString() << " as it is";
-
+    expectPageShows("first-host.md", "transfers");
     const QTemporaryDir dir;
-    const QString program = build(source, dir) + "/transfers";
+    const QString program = build(CLOUD_SOURCE "/tests/package/transfers", dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));  // the program keeps its transfers there
     Cloud service;
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
@@ -114,6 +116,25 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     expectAllIn("second");
 }
 
+TEST(Package, TheWindowOnThePagesPausesStartsAndRemovesTheTransferThatWasClicked) {
+    expectPageShows("window.md", "window");
+    const QTemporaryDir dir;
+    const QString source = CLOUD_SOURCE "/tests/package/";
+    writeFile(dir.filePath("source/CMakeLists.txt"), readFile(source + "window/CMakeLists.txt"));
+    writeFile(dir.filePath("source/main.cc"), "#include \"" + QFile::encodeName(source) + "clicks.cc\"\n");
+    const QString program = build(dir.filePath("source"), dir) + "/window";
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    Cloud service;
+    service.stallAfter(5_MiB);  // until the pause
+    writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
+    writeFile(dir.filePath("film"), noise(20_MiB));
+    const QByteArray said =
+        run(program, {dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("film")});
+    EXPECT_TRUE(said.contains("film: paused\nfilm: uploaded\n")) << said.constData();
+    EXPECT_EQ(service.read("film"), noise(20_MiB));
+}
+
 // Compiles the code of all pages, and runs the programs for a family.
 TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
@@ -134,25 +155,21 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
         }
         others += QString(qMax(depth - 1, 0), '}') + '\n';
     }
-    const auto runToo = [&](const QString& piece, const QString& condition, const QString& place) {
-        const QStringList found = pieces.filter(piece);
-        ASSERT_TRUE(found.size() == 1 && functions.contains(place)) << piece.toStdString();
-        functions.replace(place, condition + " {\n" + found[0] + "}\n" + place);
-    };
-    runToo("client->deleteContent(", "if (entry->getname() == \"Old.txt\")", "if (entry->getsid() != upload");
-    runToo("record->getlocalPath()", "for (const QJsonValue row : rows(list, id))", "report(row);  // prints why");
+    // Two of these pieces are run, too.
+    const QStringList removal = pieces.filter("client->deleteContent("), backUp = pieces.filter("= backUp(");
+    const QString place = "if (entry->getsid() != upload";
+    ASSERT_TRUE(removal.size() == 1 && backUp.size() == 1 && functions.contains(place));
+    functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal[0] + "}\n" + place);
     functions +=
         "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
         "QString fileId, QString folderId, QString familyId, QString taskId, QStringList ids, "
-        "CloudFileBasePtr entry, QJsonValue row, qint64 code) {\n" +
+        "CloudFileBasePtr entry, QJsonValue row, QStringList words, qint64 code) {\n" +
         others + "return code;\n}\n";
 
     const QTemporaryDir dir;
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
     const QByteArray call = "return share(words[2], words[5], words[6]);";
-    const QByteArray backUp = "return backUp(words[2], words[5]) ? 0 : 1;";
     EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains('`' + call + '`'));
-    EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/backups.md").contains('`' + backUp + '`'));
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
     writeFile(
         dir.filePath("source/CMakeLists.txt"),
@@ -160,8 +177,9 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     writeFile(dir.filePath("source/main.cc"),
               readFile(first + "main.cc")
                   .replace("int main(", functions.toUtf8() + "int main(")
-                  .replace("    if (!rows(Uploads).isEmpty()",
-                           "if (words[4] == \"backUp\") " + backUp + call + "if (!rows(Uploads).isEmpty()"));
+                  .replace("    if (!rows(Uploads).isEmpty()", "printList(3);\nif (words[4] == \"backUp\") {\n" +
+                                                                   backUp[0].toUtf8() + "}\n" + call +
+                                                                   "if (!rows(Uploads).isEmpty()"));
     const QString program = build(dir.filePath("source"), dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
@@ -176,12 +194,14 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     writeFile(dir.filePath("Trips/sub/a:b"), "text");
     const QByteArray said = run(program, words + QStringList("none"), 1);
     EXPECT_TRUE(said.contains("  a:b: The name isn't valid.")) << said.constData();
-    EXPECT_TRUE(said.contains(dir.filePath("Trips/sub/a:b").toUtf8() + '\n')) << said.constData();
+    EXPECT_TRUE(said.contains(dir.filePath("Trips").toUtf8() + '\n')) << "printList: " << said.constData();
 
-    // The backup says if it can't upload a file. It replaces what has changed, but leaves the files of others alone.
+    // The backup says which files are missing. It replaces what has changed, but leaves the files of others alone.
     QStringList backup = words + QStringList("unused");
     backup[3] = "backUp";
-    run(program, backup, 1);
+    const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
+    const QByteArray report = run(program, backup, 1);
+    EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
     QFile::remove(dir.filePath("Trips/sub/a:b"));
     writeFile(dir.filePath("Trips/sub/file"), "changed");
     writeFile(dir.filePath("Trips/new"), "text");

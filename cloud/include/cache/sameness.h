@@ -53,6 +53,10 @@ CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const Q
 //  - a download, if the local file is gone, or if its path now leads to another file in another folder
 //    (isOfOtherFolder()). If the user has only edited the file, the result is true.
 CLOUD_API bool needsNoTransfer(const CloudFile& arrived, const FileStamp& now);
+// Returns whether the local file has another size or date than when it was sent. False if the file is gone, or if its
+// path now leads to another folder. Doesn't compare the content, because reading the whole file would hold up other
+// uploads.
+bool isSavedSinceSent(const CloudFileBase& upload);
 
 // ---- Is this local file the requested one? ----
 enum class LocalCopy {

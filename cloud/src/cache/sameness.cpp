@@ -164,6 +164,12 @@ bool needsNoTransfer(const CloudFile& arrived, const FileStamp& now) {
     return !now.exists() || arrived.getlocalStamp().isEmpty() || isStampOf(arrived, now) || hasOtherFolder(arrived);
 }
 
+bool isSavedSinceSent(const CloudFileBase& upload) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&upload);
+    const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
+    return file && !needsNoTransfer(*file, now) && !mayBeUnwritten(*file, now);
+}
+
 LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now) {
     const bool isKnown =
         now.exists() && arrived && task::state(arrived->status) == task::State::Finished && isSameNode(*arrived, asked);

@@ -6,6 +6,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/mapped.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
@@ -148,13 +149,24 @@ QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& run
     for (int i = 0; i < codes.size(); i++) {
         const auto file = able[i]->task().staticCast<CloudFile>();
         const bool isBegun = codes[i] == task::Ok && file->isTransferUrlFromBatchCreateItf();
-        isBegun ? begun.append(able[i]) : void(endUpload(able[i], codes[i], true));
+        if (isBegun)
+            begun.append(able[i]);
+        else if (codes[i] == task::Ok)  // the service had the content already
+            m_sent.append(able[i]);
+        else
+            endUpload(able[i], codes[i], true);
     }
+    endSent();
     return begun;
 }
 
 void TaskMountProcessThread::endSent() {
-    const QVector<TaskRunPtr> runs = std::exchange(m_sent, {});
+    QVector<TaskRunPtr> runs = std::exchange(m_sent, {});
+    // These files have waited for the rest of their group, and the user may have saved some of them meanwhile.
+    const auto hasStayed = [](const TaskRunPtr& run) { return !same::isSavedSinceSent(*run->task()); };
+    const auto saved = std::stable_partition(runs.begin(), runs.end(), hasStayed);
+    for (auto run = saved; run != runs.end(); ++run) endUpload(*run, result::FileChanged, true);
+    runs.erase(saved, runs.end());
     if (!runs.isEmpty()) tellSent(runs, drive().endSent(runs));
 }
 

@@ -121,12 +121,7 @@ Guarded<QVector<TaskRunPtr>>& sentUploads() { return lasting<sentUploads>(); }
 void endSentUploads() {
     QVector<TaskRunPtr> runs = sentUploads().take();
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
-    const auto hasStayed = [](const TaskRunPtr& run) {
-        const auto file = run->task().dynamicCast<CloudFile>();
-        // If size and date are the same, the file counts as unchanged, even if its stamp differs, for example after a
-        // new hard link. Reading the whole file now would hold up the other uploads.
-        return !UploadEnds::hasChanged(*run->task()) || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
-    };
+    const auto hasStayed = [](const TaskRunPtr& run) { return !same::isSavedSinceSent(*run->task()); };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
     UploadEnds ends(true);
     if (changed != runs.end()) ends.end(QVector<TaskRunPtr>(changed, runs.end()), result::FileChanged);

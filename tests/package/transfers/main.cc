@@ -37,7 +37,7 @@ static int user() { return AccountManager::instance()->getCurrentUserID(); }
 // a folder and its sub-folders, pass the "LSID" of the folder's row.
 static QJsonArray rows(List list, const QString& folder = {}) {
     QJsonValue page;
-    ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000, page, 0, {}, 0);
+    ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000000, page, 0, {}, 0);
     return page["records"].toArray();
 }
 

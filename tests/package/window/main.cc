@@ -1,0 +1,166 @@
+// window SETTINGS ACCOUNT PASSWORD [FILE...]
+// Uploads the files and folders to the top of the personal disk, and shows all transfers of the user.
+#include <QtWidgets>
+
+#include "account/accountinterface.h"
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "base/async/processend.h"
+#include "db/clouddiskdb.h"
+#include "facade/iclouddisk.h"
+#include "net/businesstype.h"
+#include "net/patience.h"
+
+static std::atomic<bool> isEnding{false};  // true when the user has closed the window
+static bool hasToEnd() { return isEnding; }
+
+static int user() { return AccountManager::instance()->getCurrentUserID(); }
+
+// Returns the number of the list that takes commands for a row: 1 for uploads, 2 for downloads, 3 for what has ended.
+static int listOf(const QJsonObject& row) {
+    const int status = row["status"].toInt();
+    if (status == 4 || status == 8 || status == 9) return 3;
+    return status == 5 || status == 6 || status == 7 || status == 11 ? 2 : 1;
+}
+
+static QString stateOf(const QJsonObject& row) {
+    const QString error = row["errorStr"].toString();
+    if (!error.isEmpty()) return error;
+    switch (row["status"].toInt()) {
+        case 2:
+        case 6: return "paused";
+        case 3:
+        case 7: return "waiting";
+        case 4:
+        case 9: return "uploaded";
+        case 8: return "downloaded";
+        case 11:
+        case 15: return "preparing";
+        case 16: return "reading";  // the library computes the digest of a file
+    }
+    const double size = row["totalSize"].toDouble(), arrived = row["currentSize"].toDouble();
+    return QString::number(size > 0 ? int(100 * arrived / size) : 0) + '%';
+}
+
+class TransferTable : public QAbstractTableModel {
+public:
+    const QJsonObject& at(int row) const { return m_rows[row]; }
+
+    int rowCount(const QModelIndex& parent = {}) const override { return parent.isValid() ? 0 : m_rows.size(); }
+    int columnCount(const QModelIndex& = {}) const override { return 2; }
+    QVariant headerData(int column, Qt::Orientation direction, int role) const override {
+        if (direction != Qt::Horizontal || role != Qt::DisplayRole) return {};
+        return column == 0 ? "Name" : "State";
+    }
+    QVariant data(const QModelIndex& cell, int role) const override {
+        if (role != Qt::DisplayRole) return {};
+        return cell.column() == 0 ? at(cell.row())["name"].toString() : stateOf(at(cell.row()));
+    }
+
+    void refresh() {
+        QMap<QString, QJsonObject> now;
+        for (int list : {3, 2, 1}) {  // folders on their way are also in list 3: the later lists replace these rows
+            QJsonValue page;
+            ICloudDisk::instance()->h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0);
+            for (const QJsonValue row : page["records"].toArray()) now[row["LSID"].toString()] = row.toObject();
+        }
+        // Change only what is new, so that the user's selection stays.
+        for (int i = m_rows.size() - 1; i >= 0; --i) {
+            const QString id = m_rows[i]["LSID"].toString();
+            if (now.contains(id)) {
+                m_rows[i] = now.take(id);
+                continue;
+            }
+            beginRemoveRows({}, i, i);
+            m_rows.removeAt(i);
+            endRemoveRows();
+        }
+        if (!m_rows.isEmpty()) emit dataChanged(index(0, 0), index(m_rows.size() - 1, columnCount() - 1));
+        if (now.isEmpty()) return;
+        beginInsertRows({}, m_rows.size(), m_rows.size() + now.size() - 1);
+        m_rows += now.values().toVector();
+        endInsertRows();
+    }
+
+private:
+    QVector<QJsonObject> m_rows;
+};
+
+int main(int argc, char** argv) {
+    const QApplication app(argc, argv);
+    const QStringList words = app.arguments();
+    QFile settings(words.value(1));
+    QString problem = "usage: window SETTINGS ACCOUNT PASSWORD [FILE...]";
+    if (words.size() < 4 || !settings.open(QFile::ReadOnly) ||
+        !AccountNetConfig::instance()->load(QJsonDocument::fromJson(settings.readAll()).object(), &problem)) {
+        qCritical("%s", qPrintable(problem));
+        return 1;
+    }
+
+    // This thread carries out all that could freeze the window, one job after the other.
+    QThreadPool thread;
+    thread.setMaxThreadCount(1);
+    const auto inBackground = [&thread](const std::function<void()>& job) {
+        thread.start([job] {
+            const Patience patience(hasToEnd, Patience::Everything, 1);  // doesn't wait long for a silent service
+            job();
+        });
+    };
+
+    TransferTable table;
+    QWidget window;
+    QGridLayout layout(&window);
+    QTableView view;
+    view.setModel(&table);
+    view.setSelectionBehavior(QAbstractItemView::SelectRows);  // else selectedRows() is empty after a click on a cell
+    view.horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
+    layout.addWidget(&view, 0, 0, 1, 3);
+    for (int command : {1, 2, 3}) {
+        auto* const button = new QPushButton(QStringList{"Pause", "Start", "Stop"}[command - 1]);
+        layout.addWidget(button, 1, command - 1);
+        QObject::connect(button, &QPushButton::clicked, [&, command] {
+            for (const QModelIndex& cell : view.selectionModel()->selectedRows()) {
+                const QJsonObject row = table.at(cell.row());
+                QVector<QString> ids;
+                QVector<int> mountIds;
+                if (row["mountType"] == 1)
+                    mountIds << row["ID"].toInt();
+                else
+                    ids << row["LSID"].toString();
+                inBackground([=, userId = user()] {
+                    ICloudDisk::instance()->h5OperateTransferEx(userId, listOf(row), command, ids, mountIds, 0, {});
+                });
+            }
+        });
+    }
+    window.resize(700, 400);
+    window.show();
+
+    QTimer refresh, save;
+    QObject::connect(&refresh, &QTimer::timeout, [&] { table.refresh(); });
+    QObject::connect(&save, &QTimer::timeout, [] { CloudDiskDb::instance()->excTask(); });
+    refresh.start(1000);
+    save.start(200);  // saves how far the transfers are, in case this program is killed
+
+    inBackground([&] {
+        AccountLogin::LoginResult result;
+        AccountLogin::AccountData login;
+        login.password = words[3];
+        if (!AccountInterface::loginAccount(words[2], result, login, "window", true, hasToEnd)) {
+            QMetaObject::invokeMethod(&window, [&] { window.setWindowTitle("The login has failed."); });
+            return;
+        }
+        ICloudDisk::instance()->loadListData();  // always needed; transfers of an earlier run go on now
+        QVector<QString> paths, results;
+        for (const QString& path : words.mid(4)) paths << QDir().absoluteFilePath(path);
+        const QString batch = QUuid::createUuid().toString();
+        if (!paths.isEmpty())
+            ICloudDisk::instance()->h5UploadEx("/", user(), paths, results, PersonalSpace, 0, {}, {}, 0, batch, {}, {},
+                                               0, {}, {}, 0, {});
+    });
+    const int exitCode = QApplication::exec();  // returns when the user closes the window
+    isEnding = true;
+    thread.waitForDone();
+    ProcessEnd::begin();  // interrupts what still runs, so that the next run can go on with it
+    return exitCode;
+}

@@ -163,10 +163,8 @@ QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& run
 void TaskMountProcessThread::endSent() {
     QVector<TaskRunPtr> runs = std::exchange(m_sent, {});
     // These files have waited for the rest of their group, and the user may have saved some of them meanwhile.
-    const auto hasStayed = [](const TaskRunPtr& run) { return !same::isSavedSinceSent(*run->task()); };
-    const auto saved = std::stable_partition(runs.begin(), runs.end(), hasStayed);
-    for (auto run = saved; run != runs.end(); ++run) endUpload(*run, result::FileChanged, true);
-    runs.erase(saved, runs.end());
+    const auto isSaved = [](const TaskRunPtr& run) { return same::isSavedSinceSent(*run->task()); };
+    for (const TaskRunPtr& run : takeIf(runs, isSaved)) endUpload(run, result::FileChanged, true);
     if (!runs.isEmpty()) tellSent(runs, drive().endSent(runs));
 }
 

@@ -101,12 +101,10 @@ void TaskQueueManager::placeWaiting(const ArrivalPtr& first) {
 
 void TaskQueueManager::placeArrivals(Arrivals arrivals) {
     const auto isStopped = [](const ArrivalPtr& arrival) { return arrival->run->task()->status == STATUS_DOWN_STOP; };
-    const auto stopped = std::stable_partition(arrivals.begin(), arrivals.end(), std::not_fn(isStopped));
-    for (auto arrival = stopped; arrival != arrivals.end(); ++arrival) {
-        (*arrival)->file->discard();
-        (*arrival)->run->giveBack();  // a stop may be waiting until the run has ended
+    for (const ArrivalPtr& arrival : takeIf(arrivals, isStopped)) {
+        arrival->file->discard();
+        arrival->run->giveBack();  // a stop may be waiting until the run has ended
     }
-    arrivals.erase(stopped, arrivals.end());
     for (int tries = 1; !arrivals.empty(); ++tries) {
         arrivals = placeOnce(arrivals, tries < MostTries);
         if (!arrivals.empty()) ProcessEnd::sleep(std::chrono::milliseconds(SliceTiming::current().moveRetryMs));

@@ -121,11 +121,10 @@ Guarded<QVector<TaskRunPtr>>& sentUploads() { return lasting<sentUploads>(); }
 void endSentUploads() {
     QVector<TaskRunPtr> runs = sentUploads().take();
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
-    const auto hasStayed = [](const TaskRunPtr& run) { return !same::isSavedSinceSent(*run->task()); };
-    const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
+    const QVector<TaskRunPtr> saved =
+        takeIf(runs, [](const TaskRunPtr& run) { return same::isSavedSinceSent(*run->task()); });
     UploadEnds ends(true);
-    if (changed != runs.end()) ends.end(QVector<TaskRunPtr>(changed, runs.end()), result::FileChanged);
-    runs.erase(changed, runs.end());
+    if (!saved.isEmpty()) ends.end(saved, result::FileChanged);
     if (!runs.isEmpty()) ends.end(runs, task::Ok);
 }
 

@@ -559,12 +559,11 @@ void ICloudBase::endSent() {
     sleep(TimeForMore);
     std::vector<SentFile> files = sentFiles().take();
     // This thread may have been busy since these files were sent, and the user may have saved some of them meanwhile.
-    const auto hasStayed = [](const SentFile& file) { return !same::isSavedSinceSent(*file.run->task()); };
-    const auto saved = std::stable_partition(files.begin(), files.end(), hasStayed);
-    for (auto file = saved; file != files.end(); ++file) file->run->end(result::FileChanged);
+    const std::vector<SentFile> saved =
+        takeIf(files, [](const SentFile& file) { return same::isSavedSinceSent(*file.run->task()); });
+    for (const SentFile& file : saved) file.run->end(result::FileChanged);
     // The copy of `tell` lets endWork() wait until the host has been told.
-    if (saved != files.end()) news().enqueue([use = saved->tell] { RefreshListUI(41, 7); });
-    files.erase(saved, files.end());
+    if (!saved.empty()) news().enqueue([use = saved.front().tell] { RefreshListUI(41, 7); });
     const QVector<Ending> endings =
         tree().entries().endAll(mapped<QVector<TaskRunPtr>>(files, &SentFile::run), task::Ok);
     std::vector<std::function<void()>> finished;

@@ -6,6 +6,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/log.h"
+#include "base/mapped.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
@@ -279,9 +280,7 @@ private:
         if (added.isEmpty()) return true;
         Files stored = download::store(tasks, added);
         const bool areStored = stored.size() == added.size();
-        const auto gone = std::stable_partition(stored.begin(), stored.end(), std::not_fn(isGone));
-        tasks.rows().removeLater(lsidsOf(Files(gone, stored.end())));
-        stored.erase(gone, stored.end());
+        tasks.rows().removeLater(lsidsOf(takeIf(stored, isGone)));
         if (rules.found) rules.found(stored);
         tasks.book().queueWhenReady(lsidsOf(stored));
         return areStored;

@@ -12,6 +12,8 @@ struct CLOUD_API CloudFileTransferNumbers {
     // -1 or -2: the host was already told to open an older copy. It is only told again if the download brings other
     // content. Not stored in the database.
     QAtomicInt openMode{0};
+    // 1: a failed attempt may have created the uploaded file. So the next request asks a family album to make no second
+    // copy of it. Not stored in the database.
     QAtomicInt uploadCompleteFailed{0};
     QAtomicInt transferUrlFromBatchCreateItf{0};
     // 1: the download still has to ask the service whether the content has changed, for example because the file was

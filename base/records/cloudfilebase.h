@@ -45,7 +45,7 @@ struct CLOUD_API CloudFileNumbers {
     // An error code of the service or the library; 0: no error.
     AtomicInt64 error{0};
     // When the service was asked to create the uploaded file or folder, in seconds by the service's clock. 0: not asked
-    // yet, or this request no longer counts, for example because it has created nothing.
+    // yet, or this request no longer counts. cache/remotefile.h tells what that means for an uploaded file.
     AtomicInt64 askedAt{0};
 };
 

@@ -1,15 +1,11 @@
 #pragma once
 // Stores what a request or a transfer has learnt about a task: first in the task's record, then in its row, all fields
 // in one write. A revoked run may do this, too, because what the service has told stays true.
-#include <QPair>
-#include <QVariant>
-#include <QVector>
-
 #include "base/records/cloudfile.h"
+#include "cache/remotefile.h"
 #include "cache/taskstore.h"
 #include "net/pds/uploadtasks.h"
 
-using TaskFacts = QVector<QPair<CloudDiskDb::Field, QVariant>>;
 enum class RowWrite { Later, AtOnce };
 
 // Changes only the record, and returns the fields that the caller still has to write to the row.

@@ -189,12 +189,12 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
 // it is found through the folder above.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
     if (shape == Shape::Tree) return task.getsourceLsid();
-    const Entry* above = hidesFolders() ? find(task.getplsid()) : nullptr;
+    const Entry* above = isMountedDrive() ? find(task.getplsid()) : nullptr;
     return !above ? QString() : above->root ? above->root->lsid : above->lsid;
 }
 
 void TaskBook::Core::linkBelow(const Entry& folder) {
-    if (!hidesFolders() || !folder.own) return;
+    if (!isMountedDrive() || !folder.own) return;
     for (Entry* e : below(folder)) {
         unlink(*e);
         link(*e);
@@ -203,7 +203,7 @@ void TaskBook::Core::linkBelow(const Entry& folder) {
 
 void TaskBook::Core::link(Entry& e) {
     const QString parent = parentKey(*e.record), root = rootKey(*e.record);
-    e.isAtTop = parent.isEmpty() || (hidesFolders() && !find(parent));
+    e.isAtTop = parent.isEmpty() || (isMountedDrive() && !find(parent));
     if (e.isAtTop || listsFiles()) tops[int(e.direction)].insert(&e);
     if (e.isRoot()) roots[e.lsid] = &e;
     if (!parent.isEmpty()) {
@@ -299,7 +299,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
     }
     if (!e.root) return;
     e.root->tally.add(e.counted, e.isFolder(), sign);
-    if (sign > 0 && hidesFolders() && e.root->folder && !e.isOver()) reopen(*e.root->folder);
+    if (sign > 0 && isMountedDrive() && e.root->folder && !e.isOver()) reopen(*e.root->folder);
     if (!e.counted.isListed) return;
     if (sign > 0)
         e.root->finished.insert(&e);
@@ -354,7 +354,7 @@ bool TaskBook::Core::list(Entry& e) {
     } else if (e.hasFailed()) {
         now = pages::standingOfFailed(*e.record);
     }
-    if (hidesFolders() && e.id == -1) now = {};  // pages know a task by its row's id, which it doesn't have yet
+    if (isMountedDrive() && e.id == -1) now = {};  // pages know a task by its row's id, which it doesn't have yet
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;
@@ -414,7 +414,7 @@ TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
 
 bool TaskBook::Core::beginsPaused(const Entry& e) const {
     const Entry* parent = parentOf(e);
-    return hidesFolders() && parent && parent->isPausedFolder;
+    return isMountedDrive() && parent && parent->isPausedFolder;
 }
 
 bool TaskBook::Core::isNeeded(const Entry& e) {

@@ -166,11 +166,10 @@ struct TaskBook::Core {
     const Shape shape;
     bool hasFolders() const { return shape != Shape::Flat; }
     bool listsFiles() const { return shape != Shape::Tree; }
-    // On the mounted drive the user sees files, and folders only if they have failed. Folders are made and scanned even
-    // while their files are paused.
-    bool hidesFolders() const { return shape == Shape::Files; }
-    bool isHidden(const Entry& e) const { return e.folder && hidesFolders(); }
-    bool isPausedWhole(const Entry& folder) const { return folder.isPausedFolder && !hidesFolders(); }
+    bool isMountedDrive() const { return shape == Shape::Files; }  // docs/tasks.md lists the rules that differ there
+    // True for folders of the mounted drive: the user sees them only if they have failed.
+    bool isHidden(const Entry& e) const { return e.folder && isMountedDrive(); }
+    bool isPausedWhole(const Entry& folder) const { return folder.isPausedFolder && !isMountedDrive(); }
     std::map<QString, std::unique_ptr<Entry>> entries;  // by lsid, in order
     QHash<QString, Entry*> byLsid;                      // the same, for a fast look-up
     QHash<int, Entry*> byId;
@@ -273,7 +272,7 @@ struct TaskBook::Core {
     // Returns the error for an upload whose folder has failed with this code. On the mounted drive, if the folder's
     // name was refused, a file in it gets another code, such as ParentNameInvalid.
     qint64 errorBelow(const Entry& e, qint64 code) const {
-        return hidesFolders() && !e.folder ? task::ofFileBelow(code) : code;
+        return isMountedDrive() && !e.folder ? task::ofFileBelow(code) : code;
     }
 
     void park(Entry& e);

@@ -119,7 +119,7 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
 // If a scan has failed to list this subfolder, lets the next scan try again and returns true.
 bool TaskBook::Step::allowRescan(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
-    setScan(e, core.hidesFolders() ? SCAN_COMPLETE : SCAN_DUE);
+    setScan(e, core.isMountedDrive() ? SCAN_COMPLETE : SCAN_DUE);
     return true;
 }
 
@@ -211,11 +211,11 @@ void TaskBook::Step::load(const Tasks& tasks) {
         const bool isThere = e->isMade && !e->isAtTop;
         // The row of this folder says "paused". In memory its state is finished or waiting instead, and isPausedFolder
         // remembers the pause.
-        if (e->isPausedFolder && (isThere || core.hidesFolders())) {
+        if (e->isPausedFolder && (isThere || core.isMountedDrive())) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             core.count(*e);
         }
-        if (core.hidesFolders() && e->isRoot()) readNotes(*e);
+        if (core.isMountedDrive() && e->isRoot()) readNotes(*e);
         e->isWanted = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();
     }
@@ -223,7 +223,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         Entry* const root = core.rootOf(*e);
         // If a task has a login error, the user hasn't paused its top folder: a pause would have removed the error. The
         // folder's row says "paused" only because nothing in the folder could go on.
-        if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
+        if (root && !core.isMountedDrive() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
             e->state() == task::State::Stopped) {
@@ -242,13 +242,13 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
         const bool isHeld = folder->isPausedFolder || (folder->isRoot() && folder->state() == task::State::Held);
-        if (!isStopped && (!isHeld || core.hidesFolders())) continue;
+        if (!isStopped && (!isHeld || core.isMountedDrive())) continue;
         for (Entry* e : core.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
                 // Don't copy the folder's own state: it can be Finished although the folder is paused.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (!core.hidesFolders()) return;  // on the disk, records get their sums later, by showCounters()
+    if (!core.isMountedDrive()) return;  // on the disk, records get their sums later, by showCounters()
     for (const auto& [lsid, root] : core.roots) {
         root->own->isShown = true;
         core.show(*root->own);
@@ -325,7 +325,7 @@ void TaskBook::Step::queue(Entry& e) {
     core.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
     // On the disk, an upload's top folder is made after its scan. On the mounted drive it is made at once, if missing.
-    if (core.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
+    if (core.isMountedDrive() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)
         (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
     else
@@ -426,7 +426,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     for (Entry* child : core.below(e)) {
         // On the mounted drive, or if only a login is missing, paused and pausing tasks stay as they are.
         const bool isHeldAlone =
-            (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
+            (core.isMountedDrive() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
         set(*child, State::Held, core.errorBelow(*child, error));
@@ -438,7 +438,7 @@ void TaskBook::Step::uploadAgainBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
         // On the mounted drive, a finished file may become "stopped" when the user removes it from the list. Its stage
         // still shows that it had arrived.
-        const bool isCleared = core.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
+        const bool isCleared = core.isMountedDrive() && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
@@ -511,7 +511,7 @@ void TaskBook::Step::transferAgain(Entry& e) {
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
     // If the folder's creation time is unknown, the path may lead to a new file now. Memory cards don't keep this time,
     // and the user may have emptied the card and filled it again. A new file mustn't replace the uploaded one in the
-    // cloud: askedAt = 0 prevents that.
+    // cloud: askedAt = 0 prevents that (remote::State::NotOurs).
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     // transferFromStart() queues the file when it is ready. A folder is queued by the scan that follows.
     if (!e.folder)
@@ -628,7 +628,7 @@ void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const Entry* const above = core.blocker(e);
     // On the mounted drive, goOn() and a login leave out tasks with a final error: another try can't help. On the disk
     // such tasks start, as the error may come from the task's folder.
-    const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
+    const bool isLasting = core.isMountedDrive() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
     // This command has already started the folder above, but the folder has failed again. The task can't go on, either.
     if (above && above->commandedIn == m_number) return;
@@ -651,7 +651,7 @@ void TaskBook::Step::start(Entry& named) {
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
             // On the mounted drive isPausedFolder stays true, so that files which a scan still finds are paused.
-            if (!core.hidesFolders()) setPausedFolder(*above, false);
+            if (!core.isMountedDrive()) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }
         above->isWanted = true;
@@ -672,7 +672,8 @@ void TaskBook::Step::cancel(Entry& named) {
     const Entry* top = core.rootOf(named);
     // If the scan may still find files in a finished folder, stop the folder, too. Otherwise these files would be
     // transferred. Uploads to the disk are left out: their folders are usually finished only after the scan.
-    const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || core.hidesFolders());
+    const bool isToBeScanned =
+        top && !top->isScanned() && (named.direction == Direction::Down || core.isMountedDrive());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
         set(e, State::Stopped);
@@ -685,7 +686,7 @@ void TaskBook::Step::cancel(Entry& named) {
     Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
-    const bool endsByItself = root->isMade && (core.hidesFolders() || hasArrived);
+    const bool endsByItself = root->isMade && (core.isMountedDrive() || hasArrived);
     if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 
@@ -717,7 +718,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.expectedFiles = root.folder->totalFileCount;
     // 0: unknown. If folders were stopped, the known total can't be used, as it includes them.
     f.expectedBytes =
-        tally.folders[Counted::Stopped] || core.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
+        tally.folders[Counted::Stopped] || core.isMountedDrive() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);
     return rootstate::judge(f);
 }
@@ -757,8 +758,8 @@ void TaskBook::Step::rollUp(Entry& root) {
 // If every file has failed, a folder without an error gets that of the first one (not on the mounted drive).
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
     // On the mounted drive, a folder that has failed itself keeps its own error, which lists show.
-    if (core.hidesFolders() && root.hasFailed()) return;
-    const bool isTotal = failure == rootstate::Failure::EveryFile && !core.hidesFolders();
+    if (core.isMountedDrive() && root.hasFailed()) return;
+    const bool isTotal = failure == rootstate::Failure::EveryFile && !core.isMountedDrive();
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;
     if (isTotal && !root.hasFailed()) {
         const QVector<Entry*> all = core.below(root);

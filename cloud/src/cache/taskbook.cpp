@@ -186,7 +186,7 @@ void TaskBook::setRowId(const QString& lsid, int id) {
     // scan queues those in folders. On the mounted drive every wanted task is queued now, because the queues there
     // contain the ids of rows.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
-    if ((isFileAtTop || step.core.hidesFolders()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
+    if ((isFileAtTop || step.core.isMountedDrive()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
         step.queueWhenReady(*e);
 }
 
@@ -275,7 +275,7 @@ void TaskBook::hasLoggedIn(int accountId) {
         // A scan that has failed marks its folder as if the user had paused it (not on the mounted drive). Without this
         // loop, start() would leave the folder paused.
         for (Entry* each = &e; each; each = step.core.parentOf(*each))
-            if (each->hasFailed() && !step.core.hidesFolders()) step.setPausedFolder(*each, false);
+            if (each->hasFailed() && !step.core.isMountedDrive()) step.setPausedFolder(*each, false);
         step.start(e);
     });
 }
@@ -360,7 +360,8 @@ int TaskBook::rowStatus(const CloudFileBase& task) const {
     if (e->isPausedFolder) return task::status(task::State::Held, e->direction);
     // On the mounted drive, a top folder can be shown as paused because of its files, although nobody has paused the
     // folder itself. Its row says "waiting": otherwise a restart would also pause files that are found in it later.
-    const bool isShownAsHeld = e->isRoot() && m_core->hidesFolders() && e->state() == task::State::Held && !task.error;
+    const bool isShownAsHeld =
+        e->isRoot() && m_core->isMountedDrive() && e->state() == task::State::Held && !task.error;
     return isShownAsHeld ? task::status(task::State::Waiting, e->direction) : task.status.loadAcquire();
 }
 
@@ -605,7 +606,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     if (step.core.askedScans.contains(lsid)) return step.queueWhenReady(*e);
     step.setScan(*e, code ? SCAN_INCOMPLETE : SCAN_COMPLETE);
     step.changed(*e);
-    if (step.core.hidesFolders()) {  // mounted drive: if the folder exists, its files go on even after a failed scan
+    if (step.core.isMountedDrive()) {  // if the folder exists, its files go on even after a failed scan
         const bool isOut = code && code != task::ScanBrokenOff;
         if (isOut && e->isMade) step.set(*e, task::State::Held, code);
         if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);

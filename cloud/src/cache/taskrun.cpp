@@ -27,7 +27,7 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     // opens.
     const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
-    if (core.hidesFolders() && !e->isMade && isStarted) {
+    if (core.isMountedDrive() && !e->isMade && isStarted) {
         core.noteWanted(*e);
         if (!isOpen && !e->isRoot() && e->state() == task::State::Running) step.backToWaiting(*e);
     }

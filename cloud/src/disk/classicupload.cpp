@@ -8,6 +8,7 @@
 #include "base/files/filedigest.h"
 #include "base/refused.h"
 #include "cache/folderstatscounter.h"
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
@@ -248,7 +249,7 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     m_furthest = 0;
     // The row already has the digest, by which findCopy() finds the file at the service after a crash. So a small
     // upload needn't wait until the other fields are written.
-    const bool canBeFound = m_isOffered && m_file->askedAt != 0 && m_stamp.size <= largestQuickSend;
+    const bool canBeFound = m_isOffered && remote::mayBeOurs(*m_file) && m_stamp.size <= largestQuickSend;
     if (canBeFound) return store().rows().withNextWrite(row);
     store().rows().note({row});
     store().rows().nowNoted({known});  // writes the row, together with those of other threads

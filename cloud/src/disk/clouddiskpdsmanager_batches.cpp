@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/mapped.h"
 #include "cache/clouddiskcache.h"
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -150,10 +151,11 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
-    // A refused request has created no file, so forget the digest. But keep it if the file was requested before
-    // (askedAt): the file of that request may still appear, and is found by the digest.
+    // A refused request has created no file, so forget the digest. But keep it if the file was requested before: the
+    // file of that request may still appear, and is found by the digest. `copy` still has the askedAt from before the
+    // refused request.
     for (const CloudFileBasePtr& copy : qAsConst(asked))
-        if (copy->askedAt == 0 && task::isOfService(code != task::Ok ? code : qint64(copy->error)))
+        if (!remote::mayBeOurs(*copy) && task::isOfService(code != task::Ok ? code : qint64(copy->error)))
             forgetAnnounced(*CloudDiskCache::instance(), copy);
     TaskRows& rows = CloudDiskCache::instance()->rows();
     Files kept;
@@ -258,12 +260,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
         // FileChanged: somebody else may have saved other content in the file at the service. So forget that file: the
         // next try uploads a second one beside it.
-        if (code == result::FileChanged)
-            keepFacts(*CloudDiskCache::instance(), task,
-                      {{CloudDiskDb::sid, QString()},
-                       {CloudDiskDb::taskId, QString()},
-                       {CloudDiskDb::transferUrl, QString()},
-                       {CloudDiskDb::askedAt, 0}});
+        if (code == result::FileChanged) keepFacts(*CloudDiskCache::instance(), task, remote::forgotten());
         // If the service has refused, the task's next run begins a new upload. If only the answer got lost, that run
         // just reports the upload again, because all bytes are there.
         if (task::isOfService(code)) {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/files/cxfileinfo.h"
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/taskfacts.h"
@@ -55,7 +56,7 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
                    const std::function<bool()>& isStopped, QString& sid) {
     sid.clear();
     const auto file = task.dynamicCast<CloudFile>();
-    const bool isBegun = file && !file->gettaskId().isEmpty();
+    const bool isBegun = file && remote::hasUploadId(*file);
     const same::Request request{CXFileInfo(task->getlocalPath()).fileName(), digest, task->askedAt,
                                 isBegun ? task->getsid() : QString()};
     if (request.asked == 0 && !isBegun) return task::Ok;

@@ -1,5 +1,6 @@
 #include "disk/formerversion.h"
 
+#include "cache/remotefile.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
@@ -15,9 +16,10 @@ bool isRenewal(const CloudFile& upload, int space) { return upload.getcontentHas
 
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
     const auto isThis = [&](const QString& digest) { return digest.compare(there, Qt::CaseInsensitive) == 0; };
-    // While the upload isn't complete (it has a taskId), the service still has the task's older content, whose
-    // digest is contentHash. If that content is there later, somebody has restored it, so it isn't the task's any more.
-    const bool isFormer = !upload.gettaskId().isEmpty() && isThis(upload.getcontentHash());
+    // While the task has an upload's id, this upload may not be complete. Then the service still has the task's older
+    // content, whose digest is contentHash. Without such an id the newer content had arrived. So if the older one is
+    // there again, somebody has restored it, and it isn't the task's any more.
+    const bool isFormer = remote::hasUploadId(upload) && isThis(upload.getcontentHash());
     return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
 }
 

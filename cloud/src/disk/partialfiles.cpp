@@ -3,6 +3,7 @@
 #include <QSet>
 
 #include "base/files/cxfileinfo.h"
+#include "cache/remotefile.h"
 #include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
 #include "db/clouddiskdb.h"
@@ -24,7 +25,7 @@ void forgetSlicesLater(const QVector<CloudFileBasePtr>& files) {
             if (!file) continue;
             const QString lsid = file->getlsid();
             if (file->operType == OperDownload && file->size >= defaultDownloadSliceSize) downloads.append(lsid);
-            if (file->operType == OperUpload && !file->gettaskId().isEmpty()) uploads.append(lsid);
+            if (file->operType == OperUpload && remote::hasUploadId(*file)) uploads.append(lsid);
         }
         if (downloads.isEmpty() && uploads.isEmpty()) return;
         CloudDiskDb::instance()->addTask([downloads, uploads] {

@@ -8,6 +8,7 @@
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
@@ -282,8 +283,8 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         if (isFound) return qint64(task::Ok);
         // On the mounted drive, the service says "exists" even if the content still has to be sent.
         if (m_space == MountedPds) m_response.m_bExist = false;
-        // The service already has this file, maybe not from this task. askedAt = 0: the task won't replace it later.
-        if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});
+        // The service already has this file, maybe not from this task. So the task won't replace it later.
+        if (m_response.m_bExist) keepFacts(store(), m_file, remote::nothingIsOurs());
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::NoSecondCopy)
             m_file->uploadCompleteFailed = 1;  // so describe() chooses NoSecondCopy again
         return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
@@ -342,16 +343,19 @@ qint64 PdsUpload::findOwn(const QString& folder, QString& sid) {
 
 qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     const QString known = m_file->getsid(), announced = announcedDigest(*m_file, m_space);
+    // `ours` gets the id of a file that comes from this task. If it stays empty, the upload replaces nothing.
     QString ours, there = announced;
     qint64 code = task::Ok;
-    if (known.isEmpty()) {
-        code = findOutcome(request.folderID, ours);
-    } else if (m_file->askedAt != 0 && m_file->gettaskId().isEmpty()) {
-        code = findOwn(request.folderID, ours);
-    } else if (m_file->askedAt != 0) {
-        code = lookAtFormer(*m_client, m_space, *m_file, &there);
-        if (code == task::Ok) ours = known;
-        if (code == result::FileChanged) code = task::Ok;
+    switch (remote::state(*m_file)) {
+        case remote::State::None:
+        case remote::State::MaybeThere: code = findOutcome(request.folderID, ours); break;
+        case remote::State::KnownUpload:
+            code = lookAtFormer(*m_client, m_space, *m_file, &there);
+            if (code == task::Ok) ours = known;
+            if (code == result::FileChanged) code = task::Ok;  // somebody else has edited it: `ours` stays empty
+            break;
+        case remote::State::KnownFile: code = findOwn(request.folderID, ours); break;
+        case remote::State::NotOurs: break;
     }
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
@@ -367,7 +371,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (mayBeOther && !isWhole && !there.isEmpty()) ours.clear();
     if (ours != known) {
         TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};
-        if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the service has no file of this task
+        if (ours.isEmpty()) facts += remote::nothingIsOurs();
         keepFacts(store(), m_file, facts);
     }
     if (ours.isEmpty()) return task::Ok;
@@ -388,12 +392,7 @@ qint64 PdsUpload::missMovedFolder() {
     const CloudFileBasePtr folder = store().at(m_file->getplsid());
     const qint64 code = CloudDiskPDSManager::instance()->queueMovedDirs(folder);
     if (code != task::Ok || !folder || folder->getsid() == m_file->getpsid()) return code;
-    keepFacts(store(), m_file,
-              {{CloudDiskDb::psid, QString()},
-               {CloudDiskDb::sid, QString()},
-               {CloudDiskDb::taskId, QString()},
-               {CloudDiskDb::transferUrl, QString()},
-               {CloudDiskDb::askedAt, 0}});
+    keepFacts(store(), m_file, TaskFacts{{CloudDiskDb::psid, QString()}} + remote::forgotten());
     return task::ParentNotRepaired;
 }
 
@@ -415,7 +414,7 @@ qint64 PdsUpload::recreateFolder() {
 void PdsUpload::keepUpload() {
     // If the task's row already has the hash, findOutcome() finds the file at the service by hash and name after a
     // crash. Then the other fields of a small file needn't be written at once.
-    const bool canBeFound = !isSharedSpace(m_space) && m_file->askedAt != 0 &&
+    const bool canBeFound = !isSharedSpace(m_space) && remote::mayBeOurs(*m_file) &&
                             m_file->getHASH() == m_response.m_strContentHash &&
                             m_response.m_strFileName == CXFileInfo(m_path).fileName();
     for (SliceUploadInfo& part : m_parts.slices) {

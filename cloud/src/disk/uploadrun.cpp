@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
@@ -73,7 +74,7 @@ LatestUploads& latestUploads() { return lasting<latestUploads>(); }
 // Returns the stopped upload that this task can take over, or null.
 FilePtr stoppedFormer(const TaskStore& store, const FilePtr& file) {
     const FilePtr former = latestUploads().of(store, file);
-    const bool isOther = former && former->getlsid() != file->getlsid() && file->gettaskId().isEmpty();
+    const bool isOther = former && former->getlsid() != file->getlsid() && !remote::hasUploadId(*file);
     if (!isOther || same::isOtherFolder(*former, *file)) return {};
     const bool isStoppedOne = task::state(former->status) == task::State::Stopped &&
                               !task::hasArrived(former->status2);  // false if it was only cleared from the list
@@ -89,7 +90,7 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
 bool UploadRun::followsStopped(TaskStore& store, const QSharedPointer<CloudFile>& file) {
     const FilePtr former = stoppedFormer(store, file);
     // Ask for the run first: when it has ended, taskId no longer changes. Without a taskId there is nothing to take over.
-    return former && (store.book().hasRun(former->getlsid()) || !former->gettaskId().isEmpty());
+    return former && (store.book().hasRun(former->getlsid()) || remote::hasUploadId(*former));
 }
 
 // If the user stops a file at its last bytes and requests it again, the service would get it twice. So the new task
@@ -108,7 +109,7 @@ void UploadRun::takeOverStopped() {
     if (isStopped()) return;  // a later run can still take the upload over
     // Null: the entry was cleaned up meanwhile. Otherwise, if it isn't `former`, another task has taken the upload over.
     const FilePtr latest = latestUploads().exchange(m_run, m_file);
-    if ((latest && latest != former) || former->gettaskId().isEmpty()) return;
+    if ((latest && latest != former) || !remote::hasUploadId(*former)) return;
     m_file->setlocalStamp(former->getlocalStamp());
     m_file->setcontentHash(former->getcontentHash());
     // With askedAt, this task may replace the file at the service. So the same write stores localStamp, which tells
@@ -167,7 +168,7 @@ qint64 UploadRun::attempt() {
         reach(m_stamp.size);
         return task::Ok;
     }
-    const bool hasUpload = !m_isStale && !m_file->gettransferUrl().isEmpty() && !m_file->gettaskId().isEmpty();
+    const bool hasUpload = !m_isStale && !m_file->gettransferUrl().isEmpty() && remote::hasUploadId(*m_file);
     const auto goOn = [this]() -> qint64 {
         if (same::isStampOf(*m_file, m_stamp) || hasSameContent()) return resume();
         return isStopped() ? task::StopRequested : task::ParentMissing;
@@ -233,12 +234,11 @@ bool UploadRun::liesElsewhere() {
 // If size and date are the same but the rest of the stamp differs, the digest decides. A new hard link changes the
 // stamp but not the content. An encrypted container keeps size and date even if its content changes.
 bool UploadRun::isThereAlready() {
-    const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
-                          m_file->currentSize == 0;  // how TaskBook::transferAgain() leaves a finished upload
-    // If the user requests a folder again while this file is missing in it, prepareRescan() sets askedAt to 0. Later
-    // the file may be back with another date. So if askedAt is 0, the digest decides even if the date differs.
-    const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;
-    return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
+    if (!remote::isSentOnlyIfChanged(*m_file)) return false;
+    // If the user requests a folder again while this file is missing in it, prepareRescan() sets askedAt to 0. Then
+    // mayBeOurs() is false. Later the file may be back with another date. So the digest decides even if the date differs.
+    const bool mayBeBack = !remote::mayBeOurs(*m_file) && !m_isStale;
+    return (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
 }
 

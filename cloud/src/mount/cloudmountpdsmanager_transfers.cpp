@@ -4,6 +4,7 @@
 
 #include "base/files/filehash.h"
 #include "base/refused.h"
+#include "cache/remotefile.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
 #include "disk/foldercreation.h"
@@ -84,7 +85,7 @@ QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<Tas
     QHash<QString, AnnouncedUpload> announced;
     for (const TaskRunPtr& run : runs) {
         const auto file = run->task().staticCast<CloudFile>();
-        const bool isFirst = file->getHASH().isEmpty() && file->getsid().isEmpty() && file->gettaskId().isEmpty();
+        const bool isFirst = file->getHASH().isEmpty() && file->getsid().isEmpty() && !remote::hasUploadId(*file);
         const QString path = file->getlocalPath();
         const FileStamp stamp = fileStamp(path);
         if (!isFirst || run->isRevoked() || !stamp.exists() || stamp.size > largestSentAhead) continue;

@@ -1,5 +1,6 @@
 #include "mountupload.h"
 
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "disk/taskfacts.h"
 
@@ -50,7 +51,7 @@ qint64 MountUpload::recreateFolder() {
 // Returns true if the file's hash is known only from beginUploads(): no request has gone to the service yet.
 bool MountUpload::isAnnounced() const {
     return !m_announced.contentHash.isEmpty() && m_announced.contentHash == m_file->getHASH() &&
-           m_file->getsid().isEmpty() && m_file->gettaskId().isEmpty();
+           m_file->getsid().isEmpty() && !remote::hasUploadId(*m_file);
 }
 
 CloudNetUploadRequestPDSParam MountUpload::describe() {

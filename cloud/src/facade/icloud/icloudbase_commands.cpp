@@ -3,6 +3,7 @@
 #include "../pages/transferlists.h"
 #include "base/host/hooks.h"
 #include "base/refused.h"
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -130,7 +131,7 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
         QVector<int> begun, others;
         for (const FilePtr& task : tasks) {
             const auto file = task.dynamicCast<CloudFile>();
-            const bool isBegun = (file && !file->gettaskId().isEmpty()) || book().hasRun(task->getlsid());
+            const bool isBegun = (file && remote::hasUploadId(*file)) || book().hasRun(task->getlsid());
             (isBegun ? begun : others) << task->id;
         }
         tree().delUploadList(others);

@@ -3,6 +3,7 @@
 #include "../requests/session.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -44,11 +45,12 @@ bool ICloudDiskBase::prepareRescan(TaskStore& tasks, const FilePtr& folder) {
         const auto file = task.dynamicCast<CloudFile>();
         const bool isOver = task::isOver(task->status);
         const bool mayReplace =
-            file && directionOf(*task) == Direction::Up && task->askedAt != 0 && !task->getsid().isEmpty();
+            file && directionOf(*task) == Direction::Up && remote::mayBeOurs(*task) && !task->getsid().isEmpty();
         if (!isOver && !mayReplace) continue;
         const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
         // The uploaded file is gone from this computer, perhaps because the user has emptied a memory card. If another
-        // file gets this name later, askedAt = 0 keeps it from replacing the uploaded one in the cloud.
+        // file gets this name later, askedAt = 0 keeps it from replacing the uploaded one in the cloud
+        // (remote::State::NotOurs).
         if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
             task->askedAt = 0;
             gone.append({task, {CloudDiskDb::askedAt}});

@@ -4,6 +4,7 @@
 #include "../requests/commandtasks.h"
 #include "base/async/asynop.h"
 #include "base/mapped.h"
+#include "cache/remotefile.h"
 #include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
 #include "disk/partialfiles.h"
@@ -28,7 +29,7 @@ Tasks withAllBelow(const Tasks& named) { return commands::withAllBelow(named, dr
 void noteBatches(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) {
         const auto file = task.dynamicCast<CloudFile>();
-        if (file && file->operType == OperUpload && !file->gettaskId().isEmpty())
+        if (file && file->operType == OperUpload && remote::hasUploadId(*file))
             MountTaskQueueManager::instance()->addStopUploadKey(file->getseqNo());
     }
 }

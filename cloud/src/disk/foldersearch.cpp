@@ -100,7 +100,7 @@ QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const 
     QMap<QString, std::vector<Asked>> folders;  // by id
     for (const CloudFileBasePtr& upload : uploads) {
         const auto file = upload.dynamicCast<CloudFile>();
-        if (!file || file->askedAt == 0 || file->getHASH().isEmpty() || !file->getsid().isEmpty()) continue;
+        if (!file || file->getHASH().isEmpty() || remote::state(*file) != remote::State::MaybeThere) continue;
         const QString name = CXFileInfo(file->getlocalPath()).fileName();
         folders[file->getpsid()].push_back({upload, {name, file->getHASH(), file->askedAt}});
     }

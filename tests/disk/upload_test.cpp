@@ -220,6 +220,40 @@ TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     }
 }
 
+// Two files were requested a minute ago. The service has created only one of them, as "lost(1)", and its answer got lost.
+// So that one must be searched for, while the other is created together with further files.
+TEST_F(UploadTest, ABatchLeavesOutWhatAnEarlierOneHasCreated) {
+    service.put("there.txt", "known");
+    CloudDiskPDSManager::Files files, succeeded, failed;
+    for (const QString name : {"lost", "missing"}) {
+        service.put(name, "other");
+        files.append(addUpload(put(name, "known")));
+        const Requests batch{"/file/batchCreate", {}, 1, Requests::Always};
+        name == "lost" ? service.loseAnswer(batch) : service.fail(503, batch);
+        CloudDiskPDSManager::Files one{files.last()};
+        EXPECT_NE(disk().uploadBatchCreateFiles(one, succeeded, failed), 0);
+        service.clearFaults();
+        files.last()->askedAt -= 60;
+    }
+    EXPECT_EQ(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+    EXPECT_EQ(succeeded, CloudDiskPDSManager::Files{files[1]});
+    EXPECT_EQ(upload(files[0]), 0);
+    EXPECT_EQ(files[0]->getsid(), service.drive().id("lost(1)"));
+    EXPECT_FALSE(service.drive().has("lost(2)"));
+}
+
+// Before a batch, the library may have to search for minutes for what an earlier one has created. Meanwhile the user
+// stops one of the files.
+TEST_F(UploadTest, ABatchCreatesNoFileThatWasStoppedDuringTheSearch) {
+    CloudDiskPDSManager::Files files{addUpload(put("stopped", "1")), addUpload(put("wanted", "2"))}, succeeded, failed;
+    service.fail(503, {"/file/batchCreate", {}, 1, Requests::Always});
+    EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+    service.clearFaults();
+    service.before({"/file/list"}, [&] { cache().book().stop({files[0]->getlsid()}); });
+    EXPECT_EQ(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+    EXPECT_EQ(succeeded, CloudDiskPDSManager::Files{files[1]});
+}
+
 // The task belongs to another drive. Its businessType is wrong, because pages may write any space there. So the upload
 // has to ask the drive's spaceOf().
 TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {

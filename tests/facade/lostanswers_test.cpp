@@ -593,6 +593,27 @@ TEST_P(LostAnswers, ManyRefusedFilesAreCreatedTogetherAfterAStop) {
     EXPECT_LT(service.requests("/file/create"), Files / 2);
 }
 
+// Other files have these names, so the service stores the new ones as "name(1)". The answer gets lost, and the user
+// starts the uploads again. These files must be found, although many small files are usually created together.
+TEST_P(LostAnswers, ManyFilesWhoseNamesAreTakenComeOnce) {
+    if (GetParam() != Target::Personal) GTEST_SKIP() << "the safe box does the same, the others know no such request";
+    constexpr int Files = 50;
+    QVector<QString> paths;
+    for (int i = 0; i < Files; i++) {
+        const QString name = QString::number(i);
+        const QByteArray text = "text " + name.toUtf8();
+        paths << put(name, text);
+        space.put(name, "older " + text);
+        service.drive("13900005678").put(name, text);  // so the service needs no bytes
+    }
+    hearNothing();
+    ASSERT_EQ(uploadAll(paths), 0);
+    ASSERT_TRUE(eventually([&] { return isHeld() && isQuiet(); }));
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    for (const QString& local : qAsConst(paths)) EXPECT_EQ(count(local), 1) << local.toStdString();
+}
+
 // The service has stored the file in spite of the stop. Later somebody renames or deletes it there. If the user
 // requests the file again, it must be uploaded again.
 TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceIsUploadedAgain) {

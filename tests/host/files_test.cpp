@@ -420,6 +420,32 @@ TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     EXPECT_TRUE(outcome.problems.contains("missing    " + path("tree/7"))) << outcome.problems.toStdString();
 }
 
+// Other files have these names, so the service stores the new ones as "name(1)". The process is killed while a slow
+// service creates them. The next process doesn't find them at first, and mustn't create them again.
+TEST_F(HostFiles, SmallFilesThatASlowServiceCreatesAfterAKillComeOnce) {
+    QStringList put{"put"};
+    for (const QString name : {"a", "b", "c"}) {
+        service.put(name, "other");
+        service.drive("13900005678").put(name, name.toUtf8());  // so the service needs no bytes
+        put << write(name, name.toUtf8());
+    }
+    QProcess process;
+    std::promise<void> isSearched, isCreated;
+    service.after({"/file/batchCreate"}, [&] { isCreated.set_value(); });
+    service.before({"/file/batchCreate"}, [&] {
+        kill(pid_t(process.processId()), SIGKILL);
+        isSearched.get_future().wait_for(std::chrono::minutes(1));
+        QThread::msleep(500);
+    });
+    start(process, put << "/", config);
+    EXPECT_EQ(finish(process).code, -SIGKILL);
+    QThread::msleep(4000);  // for younger requests, the next process would wait in any case
+    service.after({"/file/list"}, [&] { isSearched.set_value(); });
+    succeed({"tasks"});
+    isCreated.get_future().wait_for(std::chrono::minutes(1));
+    EXPECT_EQ(service.tree().size(), 6u);
+}
+
 // To look for deleted files in a large folder takes minutes. Other terminals must not wait so long.
 TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
     for (int i = 0; i < 60; ++i) write(QString("tree/%1/file").arg(i), "text");

@@ -21,3 +21,9 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // it. Then this waits and searches once more.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    const std::function<bool()>& isStopped, QString& sid);
+
+// Returns the uploads whose file may exist at the service, because it was requested before and the answer got lost.
+// findOutcome() then has to look for each of them. The others can be requested at once. This searches each folder once
+// for all its files. Like findOutcome(), it may have to wait and search once more. It ends early if the thread's Patience
+// is over.
+QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads);

@@ -11,6 +11,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/foldersearch.h"
 #include "disk/formerversion.h"
 #include "disk/taskfacts.h"
 #include "disk/uploadrun.h"
@@ -128,14 +129,18 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
+    const Files mayExist = mayHaveCome(*client, tasks.first()->businessType, tasks);
     Copies copies(tasks);
     const QStringList locked = lockedByOthers(pathsOf(tasks), std::chrono::milliseconds(100));
     Files asked, created, refused;
-    for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
+    for (int i = 0; i < tasks.size(); ++i) {
+        const CloudFileBasePtr& copy = copies.all[i];
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();
         if (!file || !file->getsid().isEmpty() || hasChangedSinceRequest(*file, stamp)) continue;
-        if (UploadRun::followsStopped(store(), file)) continue;
+        // The search for mayExist may have taken seconds. Don't create what the user has stopped or paused meanwhile.
+        if (task::isOver(tasks[i]->status) || task::isPaused(tasks[i]->status)) continue;
+        if (mayExist.contains(tasks[i]) || UploadRun::followsStopped(store(), file)) continue;
         if (locked.contains(file->getlocalPath()) || isOfOtherFolder(store(), *file, stamp)) continue;
         const bool isAsRequested = same::mayBeUnwritten(*file, stamp);
         same::noteStamp(*file, stamp);  // from before the hashing, so that a later change is noticed

@@ -10,6 +10,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/taskfacts.h"
+#include "net/patience.h"
 #include "net/serviceclock.h"
 
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
@@ -88,4 +89,48 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     sid = found->getsid();
     putFacts(store, task, {{CloudDiskDb::sid, sid}});
     return task::Ok;
+}
+
+QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads) {
+    struct Asked {
+        CloudFileBasePtr upload;
+        same::Request request;
+        bool mayExist = false;
+    };
+    QMap<QString, std::vector<Asked>> folders;  // by id
+    for (const CloudFileBasePtr& upload : uploads) {
+        const auto file = upload.dynamicCast<CloudFile>();
+        if (!file || file->getHASH().isEmpty() || remote::state(*file) != remote::State::MaybeThere) continue;
+        const QString name = CXFileInfo(file->getlocalPath()).fileName();
+        folders[file->getpsid()].push_back({upload, {name, file->getHASH(), file->askedAt}});
+    }
+    const auto isStopped = [patience = Patience::ofThread()] { return patience && patience->isOver(); };
+    QVector<CloudFileBasePtr> result;
+    for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
+        std::vector<Asked>& all = *folder;
+        const auto isEarlier = [](const Asked& a, const Asked& b) { return a.request.asked < b.request.asked; };
+        const auto [first, last] = std::minmax_element(all.begin(), all.end(), isEarlier);
+        const qint64 since = first->request.asked, latestAsked = last->request.asked;
+        const auto note = [&all](const CloudFileBase& node) {
+            for (Asked& each : all) each.mayExist = each.mayExist || same::isOutcome(node, each.request);
+            return false;  // goes on to the next entry
+        };
+        const auto search = [&] {
+            CloudFileBasePtr none;
+            return findInFolder(client, space, folder.key(), since, note, none) == task::Ok;
+        };
+        const auto mayExist = [](const Asked& each) { return each.mayExist; };
+        bool isSearched = search();
+        if (isSearched && !std::all_of(all.begin(), all.end(), mayExist) && awaitLate(latestAsked, isStopped))
+            isSearched = search();
+        isSearched = isSearched && !isStopped();  // the stop may have cut the waiting short
+        const qint64 now = ServiceClock::instance().now();
+        for (const Asked& each : all) {
+            if (each.mayExist || !isSearched)
+                result.append(each.upload);
+            else if (same::isExpired(each.request.asked, now))
+                each.upload->askedAt = 0;  // the old request has created nothing, so forget its time
+        }
+    }
+    return result;
 }

@@ -1,4 +1,5 @@
 #include <QScopeGuard>
+#include <algorithm>
 
 #include "base/limits.h"
 #include "base/log.h"
@@ -7,6 +8,7 @@
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
+#include "net/patience.h"
 #include "schedule/diskmanager.h"
 #include "schedule/endoftransfers.h"
 #include "schedule/queues.h"
@@ -92,7 +94,10 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         }
         if (ready.isEmpty()) continue;
         Files succeeded, failed;
+        const auto isRevoked = [](const TaskRunPtr& run) { return run->isRevoked(); };
         const qint64 result = task::codeOf([&] {
+            // The search for files of earlier batches may take minutes. It ends if nobody wants these uploads any more.
+            const Patience patience([&] { return std::all_of(runs.begin(), runs.end(), isRevoked); });
             return ready.size() > 1 ? PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed)
                                     : qint64(task::Failed);
         });

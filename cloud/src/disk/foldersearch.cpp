@@ -91,12 +91,33 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     return task::Ok;
 }
 
-QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads) {
-    struct Asked {
-        CloudFileBasePtr upload;
-        same::Request request;
-        bool mayExist = false;
+namespace {
+
+struct Asked {
+    CloudFileBasePtr upload;
+    same::Request request;
+    bool mayExist = false;
+};
+
+// Sets mayExist for the uploads whose file is in this folder. Returns false if the folder couldn't be searched, or if
+// the uploads were stopped meanwhile.
+bool findAll(std::vector<Asked>& all, const FolderSearch& search, const std::function<bool()>& isStopped) {
+    const auto note = [&all](const CloudFileBase& node) {
+        for (Asked& each : all) each.mayExist = each.mayExist || same::isOutcome(node, each.request);
+        return false;  // goes on to the next entry
     };
+    CloudFileBasePtr none;
+    if (search(note, none) != task::Ok) return false;
+    qint64 latest = 0;  // when the last of the missing files was requested
+    for (const Asked& each : all)
+        if (!each.mayExist) latest = std::max(latest, each.request.asked);
+    if (latest > 0 && awaitLate(latest, isStopped) && search(note, none) != task::Ok) return false;
+    return !isStopped();  // the stop may have cut the waiting short
+}
+
+}  // namespace
+
+QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads) {
     QMap<QString, std::vector<Asked>> folders;  // by id
     for (const CloudFileBasePtr& upload : uploads) {
         const auto file = upload.dynamicCast<CloudFile>();
@@ -107,25 +128,14 @@ QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const 
     const auto isStopped = [patience = Patience::ofThread()] { return patience && patience->isOver(); };
     QVector<CloudFileBasePtr> result;
     for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
-        std::vector<Asked>& all = *folder;
-        const auto isEarlier = [](const Asked& a, const Asked& b) { return a.request.asked < b.request.asked; };
-        const auto [first, last] = std::minmax_element(all.begin(), all.end(), isEarlier);
-        const qint64 since = first->request.asked, latestAsked = last->request.asked;
-        const auto note = [&all](const CloudFileBase& node) {
-            for (Asked& each : all) each.mayExist = each.mayExist || same::isOutcome(node, each.request);
-            return false;  // goes on to the next entry
+        qint64 since = folder->front().request.asked;
+        for (const Asked& each : *folder) since = std::min(since, each.request.asked);
+        const auto search = [&](const NodeTest& fits, CloudFileBasePtr& found) {
+            return findInFolder(client, space, folder.key(), since, fits, found);
         };
-        const auto search = [&] {
-            CloudFileBasePtr none;
-            return findInFolder(client, space, folder.key(), since, note, none) == task::Ok;
-        };
-        const auto mayExist = [](const Asked& each) { return each.mayExist; };
-        bool isSearched = search();
-        if (isSearched && !std::all_of(all.begin(), all.end(), mayExist) && awaitLate(latestAsked, isStopped))
-            isSearched = search();
-        isSearched = isSearched && !isStopped();  // the stop may have cut the waiting short
+        const bool isSearched = findAll(*folder, search, isStopped);
         const qint64 now = ServiceClock::instance().now();
-        for (const Asked& each : all) {
+        for (const Asked& each : *folder) {
             if (each.mayExist || !isSearched)
                 result.append(each.upload);
             else if (same::isExpired(each.request.asked, now))

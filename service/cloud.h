@@ -30,9 +30,10 @@ public:
     static constexpr char Password[] = "correct horse";
 
     struct Options {
-        QString folder;         // for the files' bytes; empty: a temporary folder
-        quint16 httpPort = 0;   // port of http(); 0 stands for any free port
-        quint16 httpsPort = 0;  // port of https(); 0 stands for any free port
+        QString folder;                    // for the files' bytes; empty: a temporary folder
+        quint16 httpPort = 0;              // port of http(); 0 stands for any free port
+        quint16 httpsPort = 0;             // port of https(); 0 stands for any free port
+        QByteArray address = "127.0.0.1";  // the IPv4 address on which the service listens
     };
     Cloud() : Cloud(Options()) {}
     explicit Cloud(const Options& options);

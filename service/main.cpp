@@ -26,11 +26,12 @@ static quint16 port(const QCommandLineParser& options, const QString& name) {
 int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
     QCommandLineParser options;
-    options.setApplicationDescription("A cloud service on loopback.");
+    options.setApplicationDescription("A cloud service for tests.");
     options.addHelpOption();
     options.addOptions({{"folder", "Where the files' bytes are kept; a temporary folder by default.", "path"},
                         {"http", "Port for http; any free one by default.", "port"},
                         {"https", "Port for https; any free one by default.", "port"},
+                        {"address", "The IPv4 address to listen on; 127.0.0.1 by default.", "address", "127.0.0.1"},
                         {"account", "An account and its password; may be given more than once.", "name:password"},
                         {"settings", "Write the client's network configuration for this service to a file.", "path"}});
     options.process(application);
@@ -45,7 +46,8 @@ int main(int argc, char** argv) {
 
     QTextStream out(stdout), problems(stderr);
     try {
-        Cloud service({options.value("folder"), port(options, "http"), port(options, "https")});
+        Cloud service({options.value("folder"), port(options, "http"), port(options, "https"),
+                       options.value("address").toLatin1()});
         for (const QString& account : options.values("account"))
             service.addAccount(account.section(':', 0, 0), account.section(':', 1));
         service.family("Home");

@@ -10,9 +10,10 @@ using namespace cloudservice;
 static const QStringList OwnModules{"personal", "family", "shareGroup", "group", "mount"};
 static const QStringList MainModules{"user", "album", "vrex"};
 
-Cloud::Running::Running(const Options& options) : folder(options.folder.isEmpty() ? temporary.path() : options.folder) {
+Cloud::Running::Running(const Options& options)
+    : folder(options.folder.isEmpty() ? temporary.path() : options.folder), server(*this, options.address) {
     QDir().mkpath(folder);
-    Authority authority;
+    Authority authority(options.address);
     caFile = folder + "/authority.pem";
     QFile file(caFile);
     if (!file.open(QIODevice::WriteOnly) || file.write(authority.pem()) < 0)
@@ -21,8 +22,10 @@ Cloud::Running::Running(const Options& options) : folder(options.folder.isEmpty(
 
     const auto listen = [&](const char* scheme, const QString& module, quint16 port, std::shared_ptr<SSL_CTX> tls) {
         const quint16 taken = server.listen(module, port, std::move(tls));
-        if (!taken) throw std::runtime_error("The service can't listen on port " + std::to_string(port));
-        return QString("%1://127.0.0.1:%2").arg(scheme).arg(taken);
+        if (!taken)
+            throw std::runtime_error("The service can't listen on port " + std::to_string(port) + " of " +
+                                     options.address.toStdString());
+        return QString("%1://%2:%3").arg(scheme, options.address).arg(taken);
     };
     const auto good = authority.issue(Authority::Certificate::Good);
     const ModuleAddress main{listen("http", "user", options.httpPort, nullptr),

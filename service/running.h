@@ -25,7 +25,7 @@ public:
     QString caFile, expired, forAnotherHost;
     cloudservice::Backend backend{folder};
     cloudservice::Api api{backend};
-    cloudservice::Server server{*this};
+    cloudservice::Server server;
 
     mutable std::mutex mutex;    // guards the members below
     int period = 0;              // raised by forgetRequests(); requests from older periods aren't counted

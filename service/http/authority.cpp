@@ -19,7 +19,7 @@ static void extend(X509* certificate, X509* issuer, int kind, const char* value)
 
 // Each authority has a name of its own. Otherwise a client that trusts several services could check a certificate with
 // the wrong authority.
-Authority::Authority() : key(newKey()) {
+Authority::Authority(const QByteArray& address) : address(address), key(newKey()) {
     const QByteArray name = "Test authority " + randomHex(16).toLatin1();
     certificate = make(name.constData(), nullptr, -2, 365, key);
 }
@@ -59,10 +59,11 @@ QByteArray Authority::pem() const {
 
 std::shared_ptr<SSL_CTX> Authority::issue(Certificate kind) {
     const Key subjectKey = newKey();
-    const Paper paper =
-        kind == Certificate::ForAnotherHost ? make("elsewhere.invalid", "DNS:elsewhere.invalid", -1, 30, subjectKey)
-        : kind == Certificate::Expired      ? make("localhost", "DNS:localhost,IP:127.0.0.1", -30, -1, subjectKey)
-                                            : make("localhost", "DNS:localhost,IP:127.0.0.1", -1, 30, subjectKey);
+    const QByteArray names = "DNS:localhost,IP:" + address;
+    const Paper paper = kind == Certificate::ForAnotherHost
+                            ? make("elsewhere.invalid", "DNS:elsewhere.invalid", -1, 30, subjectKey)
+                        : kind == Certificate::Expired ? make("localhost", names.constData(), -30, -1, subjectKey)
+                                                       : make("localhost", names.constData(), -1, 30, subjectKey);
     std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
     SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
     SSL_CTX_use_certificate(context.get(), paper.get());

@@ -11,10 +11,10 @@ class Authority {
 public:
     enum class Certificate { Good, Expired, ForAnotherHost };
 
-    Authority();
+    explicit Authority(const QByteArray& address);  // the IPv4 address for which its certificates are
 
     QByteArray pem() const;  // the authority's own certificate, which clients have to trust
-    // Returns a TLS context for a server, with a new certificate for 127.0.0.1 and localhost. A certificate of another
+    // Returns a TLS context for a server, with a new certificate for `address` and localhost. A certificate of another
     // kind than Certificate::Good is wrong on purpose, to test that clients refuse it.
     std::shared_ptr<SSL_CTX> issue(Certificate kind);
 
@@ -23,6 +23,7 @@ private:
     using Paper = std::shared_ptr<X509>;
     Paper make(const char* name, const char* alternativeNames, long fromDays, long toDays, const Key& key);
 
+    const QByteArray address;
     Key key;
     Paper certificate;
     long serial = 1;

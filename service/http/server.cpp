@@ -16,18 +16,18 @@ quint16 Server::listen(const QString& module, quint16 port, std::shared_ptr<SSL_
     const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     const int on = 1;
     ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    if (::bind(socket, reinterpret_cast<sockaddr*>(&address), size) != 0 || ::listen(socket, 1024) != 0 ||
-        ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) != 0) {
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = htons(port);
+    socklen_t size = sizeof place;
+    if (::inet_pton(AF_INET, address.constData(), &place.sin_addr) != 1 ||
+        ::bind(socket, reinterpret_cast<sockaddr*>(&place), size) != 0 || ::listen(socket, 1024) != 0 ||
+        ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &size) != 0) {
         ::close(socket);
         return 0;
     }
     listeners.push_back({socket, module, std::move(tls)});
-    return ntohs(address.sin_port);
+    return ntohs(place.sin_port);
 }
 
 void Server::start() {

@@ -1,5 +1,5 @@
 #pragma once
-// An HTTP/1.1 server on loopback with a thread for each connection. It reads the requests, gets the answers from a Site
+// An HTTP/1.1 server with a thread for each connection. It reads the requests, gets the answers from a Site
 // and sends them. It also produces the faults that a test has asked for, such as a connection that ends too early.
 #include <list>
 #include <mutex>
@@ -24,10 +24,10 @@ public:
 
 class Server {
 public:
-    explicit Server(Site& site) : site(site) {}
+    explicit Server(Site& site, const QByteArray& address = "127.0.0.1") : site(site), address(address) {}
     ~Server() { stop(); }
 
-    // Listens on a port of 127.0.0.1; 0 stands for any free port. Returns the port, or 0 if that fails. Must be called
+    // Listens on a port of `address`; 0 stands for any free port. Returns the port, or 0 if that fails. Must be called
     // before start().
     quint16 listen(const QString& module, quint16 port, std::shared_ptr<SSL_CTX> tls = nullptr);
     void start();
@@ -52,6 +52,7 @@ private:
     void reap(bool all);
 
     Site& site;
+    const QByteArray address;  // an IPv4 address
     std::vector<Listener> listeners;
     std::thread acceptor;
     int wake[2] = {-1, -1};  // a pipe; closing it ends the thread `acceptor`

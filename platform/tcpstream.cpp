@@ -92,6 +92,12 @@ qint64 unsentBytes(int socket) {
     return ::ioctl(socket, SIOCOUTQ, &count) == 0 ? count : 0;
 }
 
+bool mayWakeLate(int socket, int bytes) {
+    int buffer = 0;
+    socklen_t size = sizeof buffer;
+    return ::getsockopt(socket, SOL_SOCKET, SO_RCVBUF, &buffer, &size) == 0 && bytes <= buffer / 8;
+}
+
 void setWakeSize(int socket, int bytes) { setOption(socket, SOL_SOCKET, SO_RCVLOWAT, std::max(bytes, 1)); }
 
 }  // namespace tcpstream

@@ -30,5 +30,9 @@ bool isIdle(int socket);         // true if it is still connected and has nothin
 qint64 unsentBytes(int socket);  // bytes that the system has taken, but the peer hasn't confirmed yet
 // Makes awaitNews() wait until this many bytes can be read, or the connection has ended. It may still return earlier.
 void setWakeSize(int socket, int bytes);
+// Returns false if setWakeSize() would slow the connection down. Linux widens the receive window of a new connection
+// step by step, but only while its bytes are read at once. With a large wake size, the window would stay narrow, and a
+// distant server can only send one window in a round trip.
+bool mayWakeLate(int socket, int bytes);
 
 }  // namespace tcpstream

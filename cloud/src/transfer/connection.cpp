@@ -163,7 +163,7 @@ bool Connection::isIdle() const { return output.isEmpty() && !hasMoreInside() &&
 void Connection::setWakeSize(int bytes) {
     if (isSecure) bytes -= recordRest;
     bytes = std::max(bytes, 1);
-    if (bytes == wakeSize) return;
+    if (bytes == wakeSize || (bytes > wakeSize && !tcpstream::mayWakeLate(handle, bytes))) return;
     tcpstream::setWakeSize(handle, bytes);
     wakeSize = bytes;
 }

@@ -68,6 +68,16 @@ TEST_F(SilentAddresses, HoldUpNoTransfer) {
     EXPECT_FALSE(second.accepts());
 }
 
+TEST_F(SilentAddresses, LetAStopEndTheConnecting) {
+    const quint16 port = quint16(url.port());
+    const SilentAddress second(2, port), third(3, port);
+    url.setHost("2.3.test");
+    writeFile(kit.path("a"), {});
+    int looks = 0;  // the transfer looks several times a second, so both addresses are being tried when it ends
+    const Outcome stopped = ::download({url.toString(), kit.path("a"), 0, 99, 0, [&] { return ++looks > 6; }});
+    EXPECT_EQ(TransferResult::StopRequested, stopped.code);
+}
+
 TEST_F(SilentAddresses, OfAProxyHoldUpNoTransfer) {
     TestProxy proxy{quint16(url.port())};
     const SilentAddress second(2, proxy.port());

@@ -15,7 +15,7 @@ extern "C" Q_DECL_EXPORT int getaddrinfo(const char* name, const char* port, con
     if (!QByteArray(name).endsWith(".test")) return lookUp(name, port, hints, found);
     for (const QByteArray& last : QByteArray(name).chopped(5).split('.')) {
         if (const int failure = lookUp("127.0.0." + last, port, hints, found)) return failure;
-        found = &(*found)->ai_next;
+        while (*found) found = &(*found)->ai_next;
     }
     return 0;
 }

@@ -3,8 +3,8 @@
 // exchange that needs the connection, and uses the event loop there. In the end it sends one signal, connected() or
 // failed().
 //
-// A server can have several addresses, and some of them may not answer. That is common where IPv6 is broken. So if an
-// address hasn't answered after a moment, the next one is tried, too. The first connection is used.
+// A server or proxy can have several addresses, and some of them may not answer. That is common where IPv6 is broken. So
+// if an address hasn't answered after a moment, the next one is tried, too. The first connection is used.
 #include <QHostAddress>
 #include <QHostInfo>
 #include <QObject>

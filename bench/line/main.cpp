@@ -76,21 +76,27 @@ void compareFromFarAway(const Wanted& wanted) {
 void uploadFilm() {
     const DelayLine line(RoundTripMs, SlowMegabits);
     const auto comparison = across(line, Film);
-    std::printf("%s", Film.name);
     Cuts cuts(comparison->cloud());
+    bool isComplete = true;
     try {
         comparison->run(1);
+    } catch (const std::exception&) {
+        if (cuts.count < Cuts::Most) throw;
+        isComplete = false;
+    }
+    std::printf("%s  ", Film.name);
+    if (isComplete) {
         const double seconds = comparison->ownCost().seconds;
         // Of the 1500 bytes of a packet, 52 are headers.
         const double lineAlone = double(Film.size) * 1500 / 1448 * 8 / (SlowMegabits * 1e6);
-        std::printf(" %7.2f s   | the line alone: time %.2f", seconds, seconds / lineAlone);
-    } catch (const std::exception&) {
-        if (cuts.count < Cuts::Most) throw;
-        std::printf("    not complete after %d minutes", Cuts::Most);
+        std::printf("%7.2f s   | the line alone: time %.2f", seconds, seconds / lineAlone);
+    } else {
+        std::printf("isn't complete after %d minutes", Cuts::Most);
     }
-    int repeated = 0;
-    for (const Cloud::Seen& request : comparison->cloud().seen("/upload/")) repeated += request.status == 0;
-    std::printf("   | %d cuts, %d parts begun again, %.2f times its bytes sent\n", int(cuts.count), repeated,
+    const QList<Cloud::Seen> parts = comparison->cloud().seen("/upload/");
+    const auto interrupted =
+        std::count_if(parts.begin(), parts.end(), [](const Cloud::Seen& part) { return part.status == 0; });
+    std::printf("   | %d cuts, %d parts interrupted, %.2f times its bytes sent\n", int(cuts.count), int(interrupted),
                 double(line.bytesSent()) / double(Film.size));
 }
 }  // namespace

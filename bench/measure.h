@@ -47,11 +47,15 @@ inline void endCleanlyWhenInterrupted() {
         });
 }
 
-// What the user wants to be measured. The arguments are: [ROUNDS] [WORD...]
+// What the user wants to be measured. The arguments are: [ROUNDS] [WORD...]. A number from 100 on is a word, such as the
+// number of files in a line's name.
 struct Wanted {
     Wanted(int count, char** arguments, int usualRounds) : rounds(usualRounds) {
         for (int i = 1; i < count; ++i) words << QString::fromLocal8Bit(arguments[i]);
-        if (words.value(0).toInt() > 0) rounds = words.takeFirst().toInt();
+        if (const int number = words.value(0).toInt(); number > 0 && number < 100) {
+            rounds = number;
+            words.removeFirst();
+        }
     }
     // Returns whether the line with this name contains all words.
     bool has(const QString& name) const {

@@ -1,8 +1,8 @@
-// Transfers files over a line as people have it: to a server far away, and over a slow line that is cut each minute.
-// This needs root, or a system that lets its users make namespaces. Otherwise nothing is measured.
+// Transfers files over network lines as people have them: a distant one, and a slow one that is cut each minute. If the
+// system doesn't let this user make such lines, the benchmark says so and measures nothing.
 //
-// The first lines compare the library with rclone, where each round trip takes 100 ms and the line has no other limit.
-// The last one uploads a film, and compares the time with what the line needs for its bytes.
+// On the distant line each round trip takes 100 ms, and there is no other limit. There the library is compared with
+// curl and rclone. The slow line uploads a film, whose time is compared with what the line needs for its bytes.
 //
 //     bench_line [ROUNDS] [WORD...]     with words it only measures the lines that contain all of them
 #include <QCoreApplication>
@@ -18,7 +18,7 @@
 namespace {
 using namespace std::chrono_literals;
 
-// Without a limit by the user, the library uploads up to 10 files and downloads up to 5 at a time.
+// The first two are the limits that the library has on an idle processor if the user sets none.
 constexpr int Uploads = 10, Downloads = 5, OtherTransfers = 16;
 constexpr int RoundTripMs = 100;
 constexpr qint64 MB = 1000 * 1000;

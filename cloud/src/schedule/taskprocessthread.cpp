@@ -40,6 +40,15 @@ WorkerLoop::Duty TaskProcessThread::duty() {
 TaskProcessThread::TaskProcessThread(int threadType, QObject* parent) : WorkerLoop(parent), m_threadType(threadType) {}
 TaskProcessThread::~TaskProcessThread() = default;
 
+QVector<TaskRunPtr> TaskProcessThread::beginAll(const Files& tasks) {
+    QVector<TaskRunPtr> runs;
+    for (const FilePtr& task : tasks) {
+        const TaskRunPtr run = TaskRun::take(task->getlsid());
+        if (run && !runs.contains(run) && run->begin()) runs.append(run);  // a key may come twice
+    }
+    return runs;
+}
+
 void TaskProcessThread::setPaused(bool paused) {
     if (bool(m_paused.fetchAndStoreOrdered(paused)) != paused) duty().bell.ring();
 }

@@ -13,8 +13,6 @@
 
 namespace {
 
-// After this time quickSendAhead() begins no further file, so that other threads can send the rest.
-constexpr int MsToBeginAhead = 100;
 constexpr int PatienceAheadMs = 5000;  // shorter than usual, because the next files wait for this thread
 
 // Returns nothing if the file can't be read, or is shorter than file.size.
@@ -80,5 +78,5 @@ void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::fun
         const auto forget = qScopeGuard([] { goneAhead = nullptr; });
         tellEnd(index, isTaken);
     };
-    exchangeTogether(files.size(), atATime, MsToBeginAhead, make, end);
+    exchangeTogether(files.size(), atATime, make, end);
 }

@@ -76,6 +76,7 @@ TEST_F(FacadeTest, TinyFilesAreTransferredTogetherAndStoppedAlone) {
         isStopped = true;
         EXPECT_TRUE(eventually([&] { return !cache().book().hasUnfinished(direction); }));
         service.clearFaults();
+        EXPECT_TRUE(eventually([&] { return held == 0; }));  // the stopped request uses the variables above
         for (int i = 0; i < Count; i++) {
             const QString name = QString("%1%2").arg(isUp ? "up" : "down").arg(i);
             const QByteArray arrived = isUp ? service.read(name) : readFile(path("local/" + name));

@@ -102,8 +102,8 @@ public:
 
 private:
     Duty duty() override;
-    // Takes the runs of these files, and marks them as running. Leaves out those that are paused or stopped, for example.
-    static QVector<TaskRunPtr> beginAll(const Files& tasks);
+    // Takes the runs of files from this line, and marks them as running. Leaves out files that were paused or stopped.
+    static QVector<TaskRunPtr> beginAll(cloudcore::Direction direction, const Files& tasks);
     void setCurrentTaskKey(const QString& key) { m_currentTaskKey.set(key); }
     void park(const TaskRunPtr& run);                  // the task waits until the service has its folder
     void settleOrphans(const QVector<QString>& keys);  // has the folder of parked tasks made, or lets the tasks fail

@@ -111,7 +111,7 @@ void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<Q
 // Fetches tiny files at the same time, and then does the rest of each download. Files that can't be fetched like this go
 // back to the line, and are downloaded one by one.
 void TaskProcessThread::fetchTogether(const QVector<QSharedPointer<CloudFileBase>>& tasks) {
-    const QVector<TaskRunPtr> runs = beginAll(tasks);
+    const QVector<TaskRunPtr> runs = beginAll(Direction::Down, tasks);
     const auto files = mapped<QVector<QuickSource>>(runs, [](const TaskRunPtr& run) {
         const auto file = run->task().staticCast<CloudFile>();
         return QuickSource{QString::fromStdString(file->getDownloadUrl()), file->size,

@@ -50,7 +50,7 @@ void TaskProcessThread::beginUpload(const QString& key) {
     }
     if (!isApart && isSentWithOthers(*task)) {
         const Files together = queues().takeAlong(Direction::Up, task, MostSentAtOnce, isSentWithOthers);
-        if (together.size() > 1) return sendAhead(beginAll(together));
+        if (together.size() > 1) return sendAhead(beginAll(Direction::Up, together));
     }
     if (isApart || !isCreatedWithOthers(*task)) return excUpHandle(task);
 

@@ -31,15 +31,39 @@ inline double processorSeconds(const rusage& usage) {
 }
 
 inline std::atomic<pid_t> measuredProcess{0};
+inline std::atomic<bool> isInterrupted{false};
 
-// If the user interrupts the benchmark, this ends the running contestant. Then measure() throws an exception, so that
-// the benchmark ends and deletes its temporary files.
+inline void endContestant() {
+    if (measuredProcess > 0) kill(measuredProcess, SIGKILL);
+}
+
+// If the user interrupts the benchmark, this ends the contestant that runs or begins next. Then measure() throws an
+// exception, so that the benchmark ends and deletes its temporary files.
 inline void endCleanlyWhenInterrupted() {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
         ::signal(signal, [](int) {
-            if (measuredProcess > 0) kill(measuredProcess, SIGKILL);
+            isInterrupted = true;
+            endContestant();
         });
 }
+
+// What the user wants to be measured. The arguments are: [ROUNDS] [WORD...]. A number from 100 on is a word, such as the
+// number of files in a line's name.
+struct Wanted {
+    Wanted(int count, char** arguments, int usualRounds) : rounds(usualRounds) {
+        for (int i = 1; i < count; ++i) words << QString::fromLocal8Bit(arguments[i]);
+        if (const int number = words.value(0).toInt(); number > 0 && number < 100) {
+            rounds = number;
+            words.removeFirst();
+        }
+    }
+    // Returns whether the line with this name contains all words.
+    bool has(const QString& name) const {
+        return std::all_of(words.begin(), words.end(), [&](const QString& word) { return name.contains(word); });
+    }
+    int rounds;
+    QStringList words;
+};
 
 // Makes a command from a line as one would type it. Each "%" is replaced by the next value.
 inline QStringList commandOf(const char* words, const QStringList& values) {
@@ -82,6 +106,7 @@ inline Cost measure(const QStringList& command) {
     int status = 0;
     rusage usage{};
     measuredProcess = child;
+    if (isInterrupted) endContestant();
     // `usage` also has a figure for the most memory used. But the contestant begins as a copy of this process, whose
     // memory may be larger. So the contestant's own figure is read again and again while it runs.
     constexpr int LookEveryMs = 10;

@@ -51,6 +51,12 @@ void ignoreBrokenPipes() {
     }();
     Q_UNUSED(once)
 }
+
+void prepare(int socket) {
+    setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
+    setOption(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, mostUnsent);
+}
 }  // namespace
 
 int takeOver(qintptr original) {
@@ -58,10 +64,21 @@ int takeOver(qintptr original) {
     const int socket = ::fcntl(int(original), F_DUPFD_CLOEXEC, 0);
     if (socket < 0) return -1;
     ::fcntl(socket, F_SETFL, ::fcntl(socket, F_GETFL) | O_NONBLOCK);
-    setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-    setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
-    setOption(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, mostUnsent);
+    prepare(socket);
     return socket;
+}
+
+int openAnother(int connected) {
+    sockaddr_storage storage;
+    socklen_t size = sizeof storage;
+    auto* const server = reinterpret_cast<sockaddr*>(&storage);
+    if (::getpeername(connected, server, &size) != 0) return -1;
+    const int socket = ::socket(server->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    if (socket < 0) return -1;
+    prepare(socket);
+    if (::connect(socket, server, size) == 0 || errno == EINPROGRESS) return socket;
+    ::close(socket);
+    return -1;
 }
 
 void close(int socket) {

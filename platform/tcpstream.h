@@ -13,6 +13,9 @@ constexpr qint64 Ended = -2;  // the peer won't send more, or the file is at its
 // Returns a copy of the socket's handle, prepared for the functions below, or -1 if the system refuses one. The caller
 // may close the original.
 int takeOver(qintptr socket);
+// Begins to open another connection to the server of a connected socket, and returns its socket, or -1 after an error.
+// Until the server is reached, the functions below report that the socket isn't ready.
+int openAnother(int socket);
 void close(int socket);
 
 qint64 receive(int socket, char* data, qint64 size);  // Ended if the peer won't send more

@@ -223,19 +223,15 @@ int main(int count, char** words) try {
         QCoreApplication application(count, words);
         return contest(words + 1);
     }
-    const bool hasRounds = count > 1 && QByteArray(words[1]).toInt() > 0;
-    const int rounds = hasRounds ? atoi(words[1]) : 5;
+    const Wanted wanted(count, words, 5);
     const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // not in /tmp, which may be in memory
     Place place{
         QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"), folder.filePath("ca.pem"), {}};
     const pid_t server = startServer(place.ca, place.ports);
     if (server < 0) return 1;
     endCleanlyWhenInterrupted();
-    for (const Job& job : jobs()) {
-        const bool isWanted = std::all_of(words + 1 + hasRounds, words + count,
-                                          [&](const char* word) { return describe(job).contains(word); });
-        if (isWanted) compare(job, place, rounds);
-    }
+    for (const Job& job : jobs())
+        if (wanted.has(describe(job))) compare(job, place, wanted.rounds);
     kill(server, SIGTERM);
     waitpid(server, nullptr, 0);
     return 0;

@@ -31,6 +31,61 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     cache().book().check();
 }
 
+// One thread transfers three tiny files at the same time. If the user stops one of them, the others still arrive.
+TEST_F(FacadeTest, TinyFilesAreTransferredTogetherAndStoppedAlone) {
+    constexpr int Count = 12, Together = 3;
+    using Clock = std::chrono::steady_clock;
+    for (const Direction direction : {Direction::Down, Direction::Up}) {
+        const bool isUp = direction == Direction::Up;
+        SCOPED_TRACE(isUp ? "up" : "down");
+        Turns& line = TaskQueueManager::instance()->line(direction);
+        const Turns::Places places = line.places();
+        line.setPlaces({1, 0});
+
+        // The service holds the requests until a file is stopped. A request that comes alone is only held for a moment:
+        // the first file may have to open the first connection.
+        std::atomic<int> held{0};
+        std::atomic<bool> isTogether{false}, isStopped{false};
+        service.before({isUp ? "/upload/" : "/download", {}, 1, Requests::Always}, [&] {
+            if (++held == Together) isTogether = true;
+            const auto end = Clock::now() + std::chrono::seconds(1);
+            eventually([&] { return isStopped || (!isTogether && Clock::now() > end); });
+            --held;
+        });
+        QVector<QString> paths;
+        QVector<CloudH5DownloadRequest> requests;
+        for (int i = 0; i < Count; i++) {
+            const QString name = QString("%1%2").arg(isUp ? "up" : "down").arg(i);
+            if (isUp) {
+                paths << put("local/" + name, name.toUtf8());
+                continue;
+            }
+            service.put(name, name.toUtf8());
+            CloudH5DownloadRequest request;
+            request.pdsListing = 1;
+            request.sid = service.drive().id(name);
+            request.name = name;
+            request.size = name.size();
+            request.type = CloudH5DownloadRequest::File;
+            requests << request;
+        }
+        ASSERT_EQ(isUp ? uploadAll(paths) : disk().downloadEx(requests, user(), path("local"), {}), 0);
+        EXPECT_TRUE(eventually([&] { return isTogether.load(); }));
+        const auto stopped = cache().book().inWork(direction).last();
+        disk().stop(QVector<QString>{stopped->getlsid()}, isUp ? 1 : 2, false);
+        isStopped = true;
+        EXPECT_TRUE(eventually([&] { return !cache().book().hasUnfinished(direction); }));
+        service.clearFaults();
+        EXPECT_TRUE(eventually([&] { return held == 0; }));  // the stopped request uses the variables above
+        for (int i = 0; i < Count; i++) {
+            const QString name = QString("%1%2").arg(isUp ? "up" : "down").arg(i);
+            const QByteArray arrived = isUp ? service.read(name) : readFile(path("local/" + name));
+            EXPECT_EQ(arrived, name == stopped->getname() ? QByteArray() : name.toUtf8());
+        }
+        line.setPlaces(places);
+    }
+}
+
 // The service takes no blank name, and a name that isn't UTF-8 can't be read. If the folder counted as uploaded, nobody
 // would notice that these files are missing.
 TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {

@@ -87,5 +87,13 @@ TEST_F(SilentAddresses, OfAProxyHoldUpNoTransfer) {
         wrapper.setProxy(QNetworkProxy(kind, name, proxy.port()));
         download("cloud.example");  // only the proxy knows this host
     }
+
+    // The refusal of one address is the proxy's answer. So nothing waits for the silent one.
+    proxy.refuses = true;
+    for (const char* const name : {"2.1.4.test", "1.2.test"}) {
+        idleconnections::closeAll();
+        wrapper.setProxy(QNetworkProxy(QNetworkProxy::HttpProxy, name, proxy.port()));
+        EXPECT_EQ(TransferResult::ProxyFailure, downloadWhole(url.toString(), kit.path("a")).code) << name;
+    }
     wrapper.setProxy(QNetworkProxy(QNetworkProxy::DefaultProxy));
 }

@@ -257,6 +257,43 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
     EXPECT_EQ(sendAll(), 0);
 }
 
+// quickFetchAhead() fetches all files at the same time, even if only one connection is open.
+TEST_P(Faults, FilesFetchedAheadAreRightOrMissingAndEachToldOnce) {
+    constexpr int Count = 3, Size = 20000;
+    const auto name = [](int i) { return QString("%1.bin").arg(i); };
+    for (int i = 0; i < Count; i++) kit.cloud.put(name(i), noise(Size, random()));
+    const auto fetchAll = [&](const std::function<void()>& arrangeTrouble) {
+        idleconnections::closeAll();
+        EXPECT_EQ(0, downloadWhole(kit.cloud.downloadAddress(name(0), scheme), kit.path("a")).code);
+        QVector<QuickSource> files;
+        for (int i = 0; i < Count; i++)
+            files.append({kit.cloud.downloadAddress(name(i), scheme), Size, [] { return true; }});
+        arrangeTrouble();
+        std::map<int, int> told;
+        int fetched = 0;
+        quickFetchAhead(files, [&](int i, bool isHere) {
+            told[i]++;
+            fetched += isHere;
+            if (isHere) EXPECT_TRUE(quickFetch(files[i].url, {}, Size, {}) == kit.cloud.read(name(i)));
+        });
+        endTrouble();
+        EXPECT_EQ(told, (std::map<int, int>{{0, 1}, {1, 1}, {2, 1}}));
+        return fetched;
+    };
+    std::vector<Trouble> cases = troubles;
+    cases.insert(cases.end(), lies.begin(), lies.end());
+    for (const Trouble& trouble : cases) {
+        SCOPED_TRACE(trouble.name);
+        fetchAll([&] { arrange(trouble); });
+    }
+    std::atomic<int> asked{0};
+    const auto answerWhenAllHaveAsked = [&] {
+        asked++;
+        EXPECT_TRUE(eventually([&] { return asked == Count; }));
+    };
+    EXPECT_EQ(Count, fetchAll([&] { kit.cloud.before(all, answerWhenAllHaveAsked); }));
+}
+
 TEST_P(Faults, LeaveAQuickFetchRightOrEmpty) {
     const QByteArray remote = noise(fileSize);
     kit.cloud.put("a.bin", remote);

@@ -76,6 +76,7 @@ public:
     void handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                          QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                          QVector<QSharedPointer<CloudFileBase>>& failed);
+    void fetchTogether(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void excDownHandle(QSharedPointer<CloudFileBase> task);
 
     // ---- downloads: one file or folder ----
@@ -101,6 +102,8 @@ public:
 
 private:
     Duty duty() override;
+    // Takes the runs of files from this line, and marks them as running. Leaves out files that were paused or stopped.
+    static QVector<TaskRunPtr> beginAll(cloudcore::Direction direction, const Files& tasks);
     void setCurrentTaskKey(const QString& key) { m_currentTaskKey.set(key); }
     void park(const TaskRunPtr& run);                  // the task waits until the service has its folder
     void settleOrphans(const QVector<QString>& keys);  // has the folder of parked tasks made, or lets the tasks fail

@@ -63,7 +63,9 @@ public:
     QVector<FilePtr> takeAlong(cloudcore::Direction direction, const FilePtr& first, int most,
                                bool (*isMeant)(const CloudFileBase&));
     // Puts files in front of the line, to be transferred one by one: takeAlong() leaves them out.
-    void goOnApart(cloudcore::Direction direction, const QVector<FilePtr>& tasks);
+    void goOnApart(cloudcore::Direction direction, const QVector<FilePtr>& tasks) { goOn(direction, tasks, tasks); }
+    // Puts files in front of the line. Those that are also in `apart` will be transferred one by one.
+    void goOn(cloudcore::Direction direction, const QVector<FilePtr>& tasks, const QVector<FilePtr>& apart);
     bool goesApart(const QString& key);  // true if goOnApart() has queued the file; a second call returns false
 
     // ---- queues of folders ----

@@ -8,6 +8,7 @@
 #include <QByteArray>
 #include <QMap>
 #include <QString>
+#include <QVector>
 #include <functional>
 #include <optional>
 
@@ -20,3 +21,18 @@ constexpr qint64 largestQuickFetch = 256 * 1024;
 CLOUD_API std::optional<QByteArray> quickFetch(const QString& url, const QMap<QString, QString>& headers, qint64 size,
                                                const std::function<bool(qint64 received)>& goesOn,
                                                bool* isAnswered = nullptr);
+
+constexpr qint64 largestFetchedAhead = 32 * 1024;  // the largest file that is worth fetching by quickFetchAhead()
+
+// Fetches several tiny files at the same time on this thread, before their normal downloads run. Otherwise each would
+// need a thread that mostly waits for the server.
+//
+// tellEnd() is called once for each file, as soon as its result is known. If isHere is true, tellEnd() can run the file's
+// normal download on this thread: when that calls quickFetch() without headers, it gets the bytes at once.
+struct QuickSource {
+    QString url;
+    qint64 size;
+    std::function<bool()> goesOn;
+};
+CLOUD_API void quickFetchAhead(const QVector<QuickSource>& files,
+                               const std::function<void(int index, bool isHere)>& tellEnd);

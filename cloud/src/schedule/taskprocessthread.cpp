@@ -40,6 +40,18 @@ WorkerLoop::Duty TaskProcessThread::duty() {
 TaskProcessThread::TaskProcessThread(int threadType, QObject* parent) : WorkerLoop(parent), m_threadType(threadType) {}
 TaskProcessThread::~TaskProcessThread() = default;
 
+QVector<TaskRunPtr> TaskProcessThread::beginAll(Direction direction, const Files& tasks) try {
+    QVector<TaskRunPtr> runs;
+    for (const FilePtr& task : tasks) {
+        const TaskRunPtr run = TaskRun::take(task->getlsid());
+        if (run && !runs.contains(run) && run->begin()) runs.append(run);  // a key may come twice
+    }
+    return runs;
+} catch (...) {  // these files were taken from the line: put them back
+    queues().goOnApart(direction, tasks);
+    throw;
+}
+
 void TaskProcessThread::setPaused(bool paused) {
     if (bool(m_paused.fetchAndStoreOrdered(paused)) != paused) duty().bell.ring();
 }

@@ -2,15 +2,18 @@
 
 #include "base/limits.h"
 #include "base/log.h"
+#include "base/mapped.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
+#include "cache/taskkeys.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/endoftransfers.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 #include "transfer/downloadadmission.h"
+#include "transfer/quickfetch.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
@@ -28,18 +31,31 @@ static bool isAskedForWithOthers(const CloudFileBase& task) {
            file->size <= limits::LargestSmallFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
+// Returns whether this file is fetched at the same time as others: it is tiny, and such a request has got its address.
+static bool isFetchedWithOthers(const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) && file->id != -1 &&
+           file->size <= largestFetchedAhead && !file->getDownloadUrl().empty() && !file->downloadUrlIsExpired() &&
+           !file->getcontentHash().isEmpty();
+}
+
 // Begins a waiting download. But if one request can get the download addresses of this file and of small files behind
 // it in the queue, only does that, and puts them all back in front of the queue.
 void TaskProcessThread::beginDownload(const QString& key) {
-    constexpr int MostInABatch = 100;
+    constexpr int MostInABatch = 100, MostFetched = 3;
     const Patience patience = untilTransfersEnd();
+    const bool isApart = queues().goesApart(key);
     const FilePtr task = queues().waiting(key);
     // Don't begin a task that has no row yet: after a kill, nothing would tell that its partial file exists. The task
     // is queued again when it has its row.
     if (!task || task->id == -1) return;
-    if (!queues().goesApart(key) && isAskedForWithOthers(*task)) {
+    if (!isApart && isAskedForWithOthers(*task)) {
         const Files together = queues().takeAlong(Direction::Down, task, MostInABatch, isAskedForWithOthers);
         if (together.size() > 1) return downloadBatchFiles(together);
+    }
+    if (!isApart && isFetchedWithOthers(*task)) {
+        const Files together = queues().takeAlong(Direction::Down, task, MostFetched, isFetchedWithOthers);
+        if (together.size() > 1) return fetchTogether(together);
     }
     if (const auto file = task.dynamicCast<CloudFile>(); file && file->downloadUrlIsExpired()) file->setDownloadUrl({});
     const auto isUseless = [&] { return task->status != STATUS_DOWN_WAIT || patience.isOver(); };
@@ -88,7 +104,27 @@ void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<Q
     if (inOrder.size() != group.size())
         for (const FilePtr& task : qAsConst(group))
             if (!inOrder.contains(task)) inOrder.append(task);
-    queues().goOnApart(Direction::Down, inOrder);
+    queues().goOn(Direction::Down, inOrder,
+                  filtered(inOrder, [](const FilePtr& task) { return !isFetchedWithOthers(*task); }));
+}
+
+// Fetches tiny files at the same time, and then does the rest of each download. Files that can't be fetched like this go
+// back to the line, and are downloaded one by one.
+void TaskProcessThread::fetchTogether(const QVector<QSharedPointer<CloudFileBase>>& tasks) {
+    const QVector<TaskRunPtr> runs = beginAll(Direction::Down, tasks);
+    const auto files = mapped<QVector<QuickSource>>(runs, [](const TaskRunPtr& run) {
+        const auto file = run->task().staticCast<CloudFile>();
+        return QuickSource{QString::fromStdString(file->getDownloadUrl()), file->size,
+                           [run] { return !run->isRevoked(); }};
+    });
+    quickFetchAhead(files, [&](int index, bool isHere) {
+        const TaskRunPtr& run = runs[index];
+        const auto isUseless = [&run] { return run->isRevoked() || Patience::ofThread()->isOver(); };
+        const auto room = isHere ? waitDownloadCapacity(run->task(), isUseless) : nullptr;
+        if (room) return excDownHandle(run->task());
+        run->giveBack();
+        queues().goOnApart(Direction::Down, {run->task()});
+    });
 }
 
 void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {

@@ -18,6 +18,8 @@
 
 using Files = QVector<FilePtr>;
 
+constexpr int MostSentAtOnce = 3;  // by one thread
+
 // Returns whether one request may create this file at the service together with others. That is only done with small
 // files of the personal disk and the safe box.
 bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
@@ -27,10 +29,18 @@ bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 
+// Returns whether this file is sent at the same time as others: it is tiny, and was created together with others.
+static bool isSentWithOthers(const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    return file && file->size <= largestSentAhead && file->isTransferUrlFromBatchCreateItf() &&
+           !file->gettransferUrl().isEmpty();
+}
+
 // Begins a waiting upload. A small file can be created at the service together with small files that wait behind it.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
     const Patience patience = untilTransfersEnd();
+    const bool isApart = queues().goesApart(key);
     const FilePtr task = queues().waiting(key);
     if (!task) return;
     task->recordTimestamp("enterBatchTask");
@@ -38,7 +48,11 @@ void TaskProcessThread::beginUpload(const QString& key) {
         if (const TaskRunPtr run = TaskRun::take(key)) run->end(task::ParameterRefused);
         return;
     }
-    if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
+    if (!isApart && isSentWithOthers(*task)) {
+        const Files together = queues().takeAlong(Direction::Up, task, MostSentAtOnce, isSentWithOthers);
+        if (together.size() > 1) return sendAhead(beginAll(Direction::Up, together));
+    }
+    if (isApart || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
     // Only a few threads at a time may create files together (Turns::Places::gathering). Otherwise too many files would
     // get an address, and some addresses would expire before their file is sent. So if no other file was found, this
@@ -111,19 +125,20 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
     throw;
 }
 
-// Sends tiny files on this thread, which is faster than waking other threads for them.
+// Sends tiny files at the same time, and then does the rest of each upload. On a fast line, this thread sends a whole
+// batch, which is faster than waking other threads. On a slow one, most files soon go back to the line, and each thread
+// takes some of them. If even these few can't be sent together, they are uploaded one by one.
 void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
-    constexpr int AtATime = 5;
-    QVector<QuickFile> files;
-    for (const TaskRunPtr& run : runs) {
+    const bool isBatch = runs.size() > MostSentAtOnce;
+    const auto files = mapped<QVector<QuickFile>>(runs, [](const TaskRunPtr& run) {
         const auto file = run->task().staticCast<CloudFile>();
-        files.append({file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }});
-    }
-    quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
+        return QuickFile{file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }};
+    });
+    quickSendAhead(files, MostSentAtOnce, [&](int index, bool isTaken) {
         const FilePtr task = runs[index]->task();
         if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // the bytes are sent: only does the rest
         runs[index]->giveBack();
-        queues().goOnApart(Direction::Up, {task});
+        queues().goOn(Direction::Up, {task}, isBatch && isSentWithOthers(*task) ? Files() : Files{task});
     });
 }
 

@@ -58,13 +58,12 @@ QVector<QSharedPointer<CloudFileBase>> TaskQueueManager::takeAlong(Direction dir
     return together;
 }
 
-void TaskQueueManager::goOnApart(Direction direction, const QVector<FilePtr>& tasks) {
-    const QStringList keys = lsidsOf(tasks).toList();
+void TaskQueueManager::goOn(Direction direction, const QVector<FilePtr>& tasks, const QVector<FilePtr>& apart) {
     {
-        const auto apart = m_apart.hold();
-        for (const QString& key : keys) apart->insert(key);
+        const auto keys = m_apart.hold();
+        for (const FilePtr& task : apart) keys->insert(task->getlsid());
     }
-    line(direction).put(keys, Turns::Front);
+    line(direction).put(lsidsOf(tasks).toList(), Turns::Front);
 }
 bool TaskQueueManager::goesApart(const QString& key) { return m_apart.hold()->remove(key); }
 

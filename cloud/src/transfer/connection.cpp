@@ -81,6 +81,7 @@ qint64 Connection::failByTls(int result) {
 }
 
 qint64 Connection::shakeHands() {
+    if (!isSecure) return 1;
     if (!ssl) return fail(QAbstractSocket::SslHandshakeFailedError, "no TLS for this host");
     ERR_clear_error();
     const int result = SSL_do_handshake(ssl.get());

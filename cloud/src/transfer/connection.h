@@ -33,7 +33,8 @@ public:
     int socket() const { return handle; }
     const QString& key() const { return originKey; }
 
-    // Does the TLS handshake. Call it each time when the socket is ready, until it returns 1 or Ended.
+    // Does the TLS handshake, if the connection has TLS. Call it each time when the socket is ready, until it returns 1
+    // or Ended.
     qint64 shakeHands();
 
     qint64 read(char* data, qint64 size);

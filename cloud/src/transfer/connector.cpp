@@ -2,7 +2,6 @@
 
 #include <QHash>
 #include <QNetworkSession>
-#include <algorithm>
 
 #include "base/async/guarded.h"
 #include "platform/freefiles.h"
@@ -59,13 +58,7 @@ Connector::Connector(const Origin& origin)
       peer(usesProxy ? origin.proxy.hostName() : origin.host) {
     registerSessionType();
     patience.setSingleShot(true);
-    connect(&patience, &QTimer::timeout, this, [this] {
-        // A proxy that has answered may need longer to reach the server. Then another address of it wouldn't help.
-        const bool hasAnswer = std::any_of(attempts.begin(), attempts.end(), [](const auto& tcp) {
-            return holderOf(*tcp).state() == QAbstractSocket::ConnectedState;
-        });
-        if (!hasAnswer) tryNextAddress();
-    });
+    connect(&patience, &QTimer::timeout, this, &Connector::tryNextAddress);
 }
 
 // Looking up a server's name may start a Qt thread, which opens files. If that fails, Qt ends the process. So this
@@ -88,10 +81,9 @@ void Connector::tryNextAddress() {
     const QHostAddress address = addresses.takeFirst();
     attempts.push_back(std::make_unique<QTcpSocket>());
     QTcpSocket& tcp = *attempts.back();
-    connect(&tcp, &QTcpSocket::connected, this, [this, &tcp, address] {
-        if (&tcp != attempts.front().get()) remember(peer, address);
-        onTcpConnected(tcp);
-    });
+    const auto useOnlyThis = [this, &tcp, address] { useOnly(tcp, address); };
+    connect(&tcp, &QTcpSocket::connected, this, useOnlyThis);
+    connect(&tcp, &QTcpSocket::connected, this, [this, &tcp] { onTcpConnected(tcp); });
     connect(&tcp, &QTcpSocket::errorOccurred, this,
             [this, &tcp](QAbstractSocket::SocketError error) { onTcpFailed(tcp, error); });
     ++openAttempts;
@@ -100,6 +92,19 @@ void Connector::tryNextAddress() {
     if (usesProxy) proxy.setHostName(address.toString());
     tcp.setProxy(proxy);
     tcp.connectToHost(usesProxy ? origin.host : address.toString(), origin.port);
+    // A proxy that has answered may still need long to reach the server, or refuse. Its other addresses wouldn't help.
+    if (usesProxy) connect(&holderOf(tcp), &QTcpSocket::connected, this, useOnlyThis);
+}
+
+void Connector::useOnly(const QTcpSocket& answered, const QHostAddress& address) {
+    if (&answered != attempts.front().get()) remember(peer, address);
+    addresses.clear();
+    for (const auto& tcp : attempts) {
+        if (tcp.get() == &answered) continue;
+        tcp->disconnect(this);
+        tcp->abort();
+    }
+    openAttempts = 1;
 }
 
 void Connector::onTcpFailed(QTcpSocket& tcp, QAbstractSocket::SocketError error) {
@@ -120,13 +125,10 @@ Connector::~Connector() {
     for (const auto& tcp : attempts) tcp->disconnect(this);
 }
 
-void Connector::onTcpConnected(const QTcpSocket& tcp) {
+void Connector::onTcpConnected(QTcpSocket& tcp) {
     const int socket = tcpstream::takeOver(holderOf(tcp).socketDescriptor());
-    patience.stop();
-    for (const auto& each : attempts) {
-        each->disconnect(this);
-        each->abort();  // closes only Qt's handle, ours is a copy
-    }
+    tcp.disconnect(this);
+    tcp.abort();  // closes only Qt's handle, ours is a copy
     if (socket < 0) {
         return fail(QAbstractSocket::SocketResourceError, "no handle for the connection");
     }

@@ -36,8 +36,9 @@ private slots:
 
 private:
     void tryNextAddress();
+    void useOnly(const QTcpSocket& answered, const QHostAddress& address);  // ends the attempts with other addresses
     void onTcpFailed(QTcpSocket& tcp, QAbstractSocket::SocketError error);
-    void onTcpConnected(const QTcpSocket& tcp);
+    void onTcpConnected(QTcpSocket& tcp);
     void shakeHands();
     void fail(QAbstractSocket::SocketError error, const QString& text);
 

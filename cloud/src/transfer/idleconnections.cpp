@@ -16,6 +16,8 @@ using Clock = std::chrono::steady_clock;
 // An unused connection is kept for this time, or up to twice as long. Most servers keep it longer, so it usually still
 // works.
 std::atomic<std::chrono::milliseconds> keepTime{std::chrono::seconds(10)};
+constexpr std::chrono::minutes pauseAfterRefusal{1};
+std::atomic<Clock::time_point> nextOpening{Clock::time_point()};
 
 struct Kept {
     std::unique_ptr<Connection> connection;
@@ -89,12 +91,22 @@ void give(std::unique_ptr<Connection> connection) {
     if (startSweeping) sweepLater();
 }
 
+std::unique_ptr<Connection> openAnother(const Connection& open, const Origin& origin) {
+    const bool isOfServer = open.key() == origin.key() && origin.proxy.type() == QNetworkProxy::NoProxy;
+    if (!isOfServer || Clock::now() < nextOpening.load()) return nullptr;
+    const int socket = tcpstream::openAnother(open.socket());
+    return socket < 0 ? nullptr : std::make_unique<Connection>(socket, origin);
+}
+
+void noteRefusal() { nextOpening = Clock::now() + pauseAfterRefusal; }
+
 int count() {
     std::lock_guard lock(store().mutex);
     return int(store().kept.size());
 }
 
 void closeAll() {
+    nextOpening = Clock::time_point();
     std::vector<Kept> all;
     std::lock_guard lock(store().mutex);
     all.swap(store().kept);

@@ -24,6 +24,7 @@ public:
           exchange(exchange),
           bytes(int(usualHeadSize + exchange.mostBody), Qt::Uninitialized) {}
 
+    bool hasBegun() const { return count > 0; }
     qint64 received() const { return bodyBegin < 0 ? 0 : count - bodyBegin; }
     bool keepsConnection() const { return head.keepsConnection() && head.bodySize() == received(); }
     AnswerBody takeBody(AnswerHead::Stream stream) {
@@ -67,25 +68,28 @@ private:
 
 class Running {
 public:
-    Running(QuickExchange made, std::unique_ptr<Connection> taken)
+    Running(QuickExchange made, std::unique_ptr<Connection> taken, bool isNew)
         : exchange(std::move(made)),
           connection(std::move(taken)),
+          isNew(isNew),
           answer(*connection, exchange),
           unsent(exchange.request.size()) {
         sinceRequest.start();
         sinceBytes.start();
         connection->setWakeSize(1);
-        connection->write(exchange.request);
-        flushed = connection->flush();
+        flushed = send();
     }
 
-    tcpstream::Wait wait() const { return {connection->socket(), flushed == 0}; }
+    tcpstream::Wait wait() const { return {connection->socket(), connection->unflushedBytes() > 0}; }
+    std::unique_ptr<Connection> openAnother(const Origin& origin) const {
+        return idleconnections::openAnother(*connection, origin);
+    }
 
     // Sends and receives as much as possible without waiting. Returns false if the exchange has ended.
     bool goesOn() {
         do {
-            flushed = connection->flush();
-            if (flushed == Connection::Ended || !answer.read()) return false;
+            flushed = send();
+            if (flushed == Connection::Ended || (isAsked && !answer.read())) return false;
             if (!answer.isWaiting) sinceBytes.start();
             const bool isSilent = sinceBytes.hasExpired(AnswerHead::SilenceMs);
             body = answer.takeBody(isSilent ? AnswerHead::Silent : AnswerHead::Open);
@@ -103,16 +107,29 @@ public:
         // An answer doesn't count if the server sent it before it had the whole request.
         if (flushed != 1 || body.state != AnswerBody::Whole) {
             CLOUD_LOG(level::info) << " not exchanged at once, url = " << exchange.target.path();
+            if (isNew && !answer.hasBegun() && exchange.goesOn(0)) idleconnections::noteRefusal();
             return {};
         }
         if (answer.keepsConnection()) idleconnections::give(std::move(connection));
-        StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
+        if (!isNew) StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
         return std::move(body.text);
     }
 
 private:
+    // Sends as much as possible without waiting. On a new connection, the request has to wait for the TLS handshake.
+    qint64 send() {
+        if (!isAsked) {
+            if (const qint64 ready = connection->shakeHands(); ready != 1) return ready;
+            connection->write(exchange.request);
+            isAsked = true;
+        }
+        return connection->flush();
+    }
+
     const QuickExchange exchange;
     std::unique_ptr<Connection> connection;
+    const bool isNew;
+    bool isAsked = false;  // the request is written
     WholeAnswer answer;
     qint64 unsent, flushed = 0;
     QElapsedTimer sinceRequest, sinceBytes;
@@ -124,14 +141,13 @@ private:
 std::optional<QByteArray> QuickExchange::run() const {
     std::optional<QByteArray> answer;
     exchangeTogether(
-        1, 1, 0, [this](int) { return *this; },
-        [&answer](int, const std::optional<QByteArray>& body) { answer = body; });
+        1, 1, [this](int) { return *this; }, [&answer](int, const std::optional<QByteArray>& body) { answer = body; });
     return answer;
 }
 
-void exchangeTogether(int count, int atATime, int msToBegin,
-                      const std::function<std::optional<QuickExchange>(int)>& make,
+void exchangeTogether(int count, int atATime, const std::function<std::optional<QuickExchange>(int)>& make,
                       const std::function<void(int, const std::optional<QByteArray>&)>& tellEnd) {
+    constexpr int msToBegin = 100;
     QElapsedTimer timer;
     timer.start();
     std::map<int, Running> running;
@@ -140,17 +156,21 @@ void exchangeTogether(int count, int atATime, int msToBegin,
     const auto beginSome = [&] {
         while (next < count && int(running.size()) < atATime) {
             if (!made) made = make(next);
-            std::unique_ptr<Connection> connection = made ? idleconnections::take(originOf(made->target)) : nullptr;
-            if (made && !connection) return;  // a running exchange may soon return its connection
-            if (made)
-                running.try_emplace(next++, std::move(*made), std::move(connection));
-            else
+            if (!made) {
                 tellEnd(next++, {});
+                continue;
+            }
+            const Origin origin = originOf(made->target);
+            std::unique_ptr<Connection> connection = idleconnections::take(origin);
+            const bool isNew = !connection && !running.empty();
+            if (isNew) connection = running.begin()->second.openAnother(origin);
+            if (!connection) return;  // a running exchange may soon return its connection
+            running.try_emplace(next++, std::move(*made), std::move(connection), isNew);
             made.reset();
         }
     };
     const auto leaveRest = [&] {
-        while (next < count) tellEnd(next++, {});
+        while (next < count) tellEnd(--count, {});
     };
     for (beginSome(); !running.empty(); beginSome()) {
         std::vector<tcpstream::Wait> waits;

@@ -25,8 +25,10 @@ struct QuickExchange {
 // nothing to leave it out. tellEnd() is called once for each exchange, as soon as its result is known. It gets the
 // answer's body, or nothing if the exchange has failed or was left out.
 //
-// After msToBegin milliseconds, or after the first failure, all exchanges that haven't begun are left out, because the
-// server may be slow.
-void exchangeTogether(int count, int atATime, int msToBegin,
-                      const std::function<std::optional<QuickExchange>(int index)>& make,
+// Only the first exchange needs a connection that is open already. If there are none for the others, further connections
+// are opened to the same server.
+//
+// After a tenth of a second, or after the first failure, all exchanges that haven't begun are left out, because the
+// server may be slow. The last of them is told first: if the caller puts each in front of a queue, they keep their order.
+void exchangeTogether(int count, int atATime, const std::function<std::optional<QuickExchange>(int index)>& make,
                       const std::function<void(int index, const std::optional<QByteArray>& body)>& tellEnd);

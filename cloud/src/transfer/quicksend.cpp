@@ -13,9 +13,7 @@
 
 namespace {
 
-// After this time quickSendAhead() begins no further file, so that other threads can send the rest.
-constexpr int MsToBeginAhead = 100;
-constexpr int PatienceAheadMs = 5000;  // shorter than usual, because the next files wait for this thread
+constexpr int PatienceAheadMs = 5000;  // shorter than usual, if further files wait for this thread
 
 // Returns nothing if the file can't be read, or is shorter than file.size.
 std::optional<QuickExchange> requestFor(const char* method, const QuickFile& file, QMap<QString, QString> headers,
@@ -65,7 +63,8 @@ bool quickPost(const QString& url, const QString& path, qint64 size, const std::
 }
 
 void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::function<void(int, bool)>& tellEnd) {
-    const int patienceMs = std::min(PatienceAheadMs, SocketExchange::timing().inactivityMs);
+    const int usualMs = SocketExchange::timing().inactivityMs;
+    const int patienceMs = files.size() > atATime ? std::min(PatienceAheadMs, usualMs) : usualMs;
     QVector<FileStamp> stamps(files.size());
     const auto make = [&](int index) {
         const QuickFile& file = files[index];
@@ -80,5 +79,5 @@ void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::fun
         const auto forget = qScopeGuard([] { goneAhead = nullptr; });
         tellEnd(index, isTaken);
     };
-    exchangeTogether(files.size(), atATime, MsToBeginAhead, make, end);
+    exchangeTogether(files.size(), atATime, make, end);
 }

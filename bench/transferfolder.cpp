@@ -1,4 +1,4 @@
-#include "ours.h"
+#include "bench/transferfolder.h"
 
 #include <QElapsedTimer>
 #include <QFile>

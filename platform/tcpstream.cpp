@@ -2,8 +2,8 @@
 
 #include <fcntl.h>
 #include <linux/sockios.h>
+#include <linux/tcp.h>  // its tcp_info has more members than that of netinet/tcp.h
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/sendfile.h>
@@ -16,10 +16,16 @@
 
 namespace tcpstream {
 namespace {
-// Limits how many unsent bytes the system keeps, because it would still send them after a stop.
-constexpr int mostUnsent = 1 << 20;
+constexpr int mostUnsent = 1 << 20;  // limits how many unsent bytes the system keeps
 
 void setOption(int socket, int level, int name, int value) { ::setsockopt(socket, level, name, &value, sizeof value); }
+
+template <class Value>
+Value option(int socket, int level, int name) {
+    Value value{};
+    socklen_t size = sizeof value;
+    return ::getsockopt(socket, level, name, &value, &size) == 0 ? value : Value{};
+}
 
 // Converts the result of a system call that doesn't wait: 0 if the socket isn't ready, -1 after an error.
 qint64 moved(ssize_t count) {
@@ -75,7 +81,14 @@ int openAnother(int connected) {
     return -1;
 }
 
-void close(int socket) { ::close(socket); }
+void close(int socket) {
+    // A transfer that was broken off has left bytes that are still waiting. Otherwise the system would send them now.
+    int waiting = 0;
+    const linger atOnce{1, 0};
+    if (::ioctl(socket, SIOCOUTQNSD, &waiting) == 0 && waiting > 0)
+        ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+    ::close(socket);
+}
 
 qint64 receive(int socket, char* data, qint64 size) {
     const ssize_t count = untilUninterrupted([&] { return ::recv(socket, data, size_t(size), 0); });
@@ -108,6 +121,21 @@ qint64 unsentBytes(int socket) {
     int count = 0;
     return ::ioctl(socket, SIOCOUTQ, &count) == 0 ? count : 0;
 }
+
+Flight flight(int socket) {
+    const auto info = option<tcp_info>(socket, IPPROTO_TCP, TCP_INFO);
+    return {qint64(info.tcpi_unacked) * info.tcpi_snd_mss, info.tcpi_rtt / 1000, info.tcpi_min_rtt / 1000,
+            qint64(info.tcpi_bytes_acked)};
+}
+
+void limitUnsent(int socket, int bytes) {
+    if (bytes > 0)
+        setOption(socket, SOL_SOCKET, SO_SNDBUF, bytes / 2);  // the system doubles it
+    else
+        setOption(socket, SOL_SOCKET, SO_BUF_LOCK, 0);
+}
+
+bool mayWakeLate(int socket, int bytes) { return bytes <= option<int>(socket, SOL_SOCKET, SO_RCVBUF) / 8; }
 
 void setWakeSize(int socket, int bytes) { setOption(socket, SOL_SOCKET, SO_RCVLOWAT, std::max(bytes, 1)); }
 

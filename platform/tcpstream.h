@@ -31,7 +31,22 @@ struct Wait {
 void awaitNews(const std::vector<Wait>& waits, int ms);
 bool isIdle(int socket);         // true if it is still connected and has nothing to read
 qint64 unsentBytes(int socket);  // bytes that the system has taken, but the peer hasn't confirmed yet
+// Limits unsentBytes() roughly. With 0 the system decides, as it does for a new connection.
+void limitUnsent(int socket, int bytes);
+
+struct Flight {
+    qint64 bytes;        // sent, but not confirmed yet
+    qint64 roundTripMs;  // how long the peer's confirmations take now; they come late if bytes wait before a slow line
+    qint64 shortestMs;   // the shortest such time in the last minutes
+    qint64 confirmed;    // how many bytes the peer has confirmed since the connection began
+};
+Flight flight(int socket);
+
 // Makes awaitNews() wait until this many bytes can be read, or the connection has ended. It may still return earlier.
 void setWakeSize(int socket, int bytes);
+// Returns false if setWakeSize() would slow the connection down. Linux widens the receive window of a new connection
+// step by step, but only while its bytes are read at once. With a large wake size, the window would stay narrow, and a
+// distant server can only send one window in a round trip.
+bool mayWakeLate(int socket, int bytes);
 
 }  // namespace tcpstream

@@ -209,6 +209,25 @@ TEST_F(Coordinators, noOutcomeIsLostInACallbacksOwnLoop) {
     EXPECT_EQ(9149, upload.start());
 }
 
+// After three network failures in a row no part is started any more. But the parts that are being sent may need minutes
+// to their end, and the user still has to see their progress.
+TEST_F(Coordinators, progressIsShownWhileTheLastPartsAreSent) {
+    Script script;
+    script.codes = {{2, {6, 6, 6}}};
+    std::promise<void> isShown;
+    script.before = [&, shown = isShown.get_future().share()](int part) {
+        if (part == 1) EXPECT_EQ(std::future_status::ready, shown.wait_for(std::chrono::seconds(20)));
+    };
+    SliceUploadQueue queue;
+    fill(queue, 2);
+    Upload upload(path, queue, script);
+    upload.setSpeedCallback([&, isFirst = true]() mutable {
+        if (queue.slices[1].errorCount == 3 && std::exchange(isFirst, false)) isShown.set_value();
+    });
+    EXPECT_EQ(6, upload.start());
+    EXPECT_EQ(SliceFinished, queue.slices[0].state);
+}
+
 TEST_F(Coordinators, aPartThatThrowsHasFailed) {
     Script script;
     script.before = [](int part) {

@@ -34,7 +34,7 @@ class CLOUD_API SliceCoordinator : public QObject, public ISliceTask {
 public:
     ~SliceCoordinator() override;
 
-    // The callback is called once a second while start() runs, but not after stop().
+    // The callback is called once a second while start() runs, also after stop(): running slices may need minutes.
     void setSpeedCallback(std::function<void()> callback) { m_speedCallback = std::move(callback); }
     // The callback is called each time progress has been stored. It gets the number of bytes that a later run needn't
     // transfer again.

@@ -1,10 +1,13 @@
 #include "connection.h"
 
 #include <algorithm>
+#include <chrono>
+#include <utility>
 
 #include "base/http/trust.h"
 #include "platform/filebytes.h"
 #include "platform/systemerror.h"
+#include "sendlimits.h"
 
 namespace {
 constexpr qint64 clearTextSize = 64 * 1024;  // fits into the processor's cache
@@ -138,6 +141,12 @@ qint64 Connection::flush(bool moreFollows) {
 }
 
 qint64 Connection::writeFile(int file, qint64 offset, qint64 size) {
+    if (sendLimit > 0) {
+        // The system takes up to 64 KiB more than limitUnsent() allows.
+        if (const qint64 flushed = flush(true); flushed != 1) return flushed;
+        size = std::min(size, sendLimit - unsentBytes());
+        if (size <= 0) return 0;
+    }
     if (isSecure) return encryptFile(file, offset, size);
     if (const qint64 flushed = flush(true); flushed != 1) return flushed;
     const qint64 count = tcpstream::sendFile(handle, file, offset, size);
@@ -159,12 +168,19 @@ qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
 
 qint64 Connection::unsentBytes() const { return output.size() + tcpstream::unsentBytes(handle); }
 
+void Connection::limitQueue() {
+    using namespace std::chrono;
+    const qint64 now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+    const qint64 limit = SendLimits::ofProcess().next(this, sendLimit, tcpstream::flight(handle), now);
+    if (std::exchange(sendLimit, limit) != limit) tcpstream::limitUnsent(handle, int(limit));
+}
+
 bool Connection::isIdle() const { return output.isEmpty() && !hasMoreInside() && tcpstream::isIdle(handle); }
 
 void Connection::setWakeSize(int bytes) {
     if (isSecure) bytes -= recordRest;
     bytes = std::max(bytes, 1);
-    if (bytes == wakeSize) return;
+    if (bytes == wakeSize || (bytes > wakeSize && !tcpstream::mayWakeLate(handle, bytes))) return;
     tcpstream::setWakeSize(handle, bytes);
     wakeSize = bytes;
 }

@@ -49,6 +49,9 @@ public:
     qint64 flush(bool moreFollows = false);  // returns 1 when the socket has taken everything
     int unflushedBytes() const { return output.size(); }
     qint64 unsentBytes() const;  // written, but not yet received by the server
+    // Keeps the queue before a slow line short (sendlimits.h). Call it several times a second as long as an upload has
+    // more to write. At its end few bytes are on their way, which doesn't mean that the line is slow.
+    void limitQueue();
 
     bool isIdle() const;  // True if another exchange can use this connection
     void setWakeSize(int bytes);
@@ -70,6 +73,7 @@ private:
     std::unique_ptr<char[]> clearText;  // file bytes that are to be encrypted
     QByteArray putBackBytes;
     int wakeSize = 1;
+    qint64 sendLimit = 0;  // limits unsentBytes(); 0: no limit
     QAbstractSocket::SocketError failure = QAbstractSocket::UnknownSocketError;
     QString failureText;
 };

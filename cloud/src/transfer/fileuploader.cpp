@@ -185,6 +185,7 @@ void FileUploader::receive() {
 }
 
 void FileUploader::onTick() {
+    if (isExchanging() && sent < part.size) connection().limitQueue();
     reportProgress();
     if (hasAnswer()) onReadyRead();  // silence may have ended the answer
 }

@@ -102,12 +102,11 @@ void SliceCoordinator<Slice>::stop(int code) {
     if (m_stopped) return;
     m_stopped = true;
     m_stopCode = code;
-    if (!m_checkpointTimer.isActive()) return;  // run() hasn't begun, or has ended
+    if (!m_isRunning) return;
     stopping(code);
     endDispatch();
     save(Save::Changed);
-    m_speedTimer.stop();
-    m_checkpointTimer.stop();
+    // The timers go on until run() ends. Running slices may still need minutes, and their progress is shown and stored.
 }
 
 template <class Slice>

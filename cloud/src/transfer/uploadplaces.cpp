@@ -15,7 +15,9 @@ constexpr int All = 1000;             // more than there ever are
 
 // How long the speed is measured. New connections need some time until they are fast.
 constexpr qint64 MeasureMs = 1000, FirstMs = 350, TrialMs = 1500;
-constexpr qint64 MsBetweenTrials = 120'000;
+// A trial is followed by another one after this time. It comes sooner if the line has become much slower.
+constexpr qint64 MsBetweenTrials = 120'000, MsToSettle = 5000;
+constexpr double Unknown = std::numeric_limits<double>::max();
 constexpr int TrialFactor = 5;  // a trial allows so many times as many uploads
 constexpr double Faster = 1.4;  // it succeeds if the line becomes so many times as fast
 
@@ -38,7 +40,7 @@ bool UploadPlaces::take(const void* id, const QString& name, qint64 bytes, const
         trial = Trial::First;
         useful = All;
         speed = 0;
-        moved = nextTrial = 0;
+        moved = 0;
         since = clock();
     }
     if (find(id) == uploads.end()) {
@@ -73,8 +75,7 @@ void UploadPlaces::leave(const void* id) {
     const bool hasFailed = upload->isSending && !upload->isWithdrawn && upload->left > 0;
     if (hasFailed && useful > 1 && msLeft() > TooLongMs) {  // next time, less should be lost
         useful = std::max(std::min(useful, countSending()) / TrialFactor, 1);
-        trial = Trial::None;
-        nextTrial = 0;
+        endTrial(Unknown);
     }
     if (upload->left == 0) ranks.erase(upload->name);
     uploads.erase(upload);
@@ -148,15 +149,15 @@ void UploadPlaces::measure() {
     judge(isFaster);
 }
 
-// Begins or ends a trial after a measurement. isFaster: the line is much faster than at the measurement before.
+// Begins or ends a trial after a measurement. isFaster: the line is much faster than before.
 void UploadPlaces::judge(bool isFaster) {
+    const int sending = countSending();
     switch (trial) {
         case Trial::None: {
-            const int sending = countSending();
             const bool isAnyWaiting = sending < int(uploads.size());
             // If more are sending than are useful, the next ones have begun because the others have almost been sent.
             if (!isAnyWaiting || (sending > useful && msLeft() < TooLongMs)) return;
-            if (since < nextTrial && 2 * speed > speedOfMany) return;
+            if (since < trialEnd + (2 * speed < speedOfMany ? MsToSettle : MsBetweenTrials)) return;
             trial = Trial::More;
             usefulBefore = useful;
             useful = TrialFactor * std::max(useful, sending);
@@ -165,16 +166,19 @@ void UploadPlaces::judge(bool isFaster) {
         case Trial::First:
             if (isFaster || msLeft() <= 2 * TooLongMs) return;
             useful = 1;
-            if (int(uploads.size()) >= TrialFactor) nextTrial = since + MsBetweenTrials;
+            endTrial(sending < TrialFactor ? Unknown : speed);
             break;
         case Trial::More:
-            if (isFaster) break;
-            useful = usefulBefore;
-            nextTrial = since + MsBetweenTrials;
+            if (!isFaster) useful = usefulBefore;
+            endTrial(speed);
     }
-    trial = Trial::None;
-    speedOfMany = speed;
     withdrawSome();
+}
+
+void UploadPlaces::endTrial(double speedThen) {
+    trial = Trial::None;
+    trialEnd = clock();
+    speedOfMany = speedThen;
 }
 
 // Of the uploads that are sending, only those go on that need the least time. The others wait again.

@@ -49,6 +49,7 @@ private:
     void serve();
     void measure();
     void judge(bool isFaster);
+    void endTrial(double speedThen);
     void withdrawSome();
 
     const Clock clock;
@@ -59,8 +60,7 @@ private:
     int useful = 1;        // so many uploads at once make the line faster
     int usefulBefore = 1;  // before the running trial
     Trial trial = Trial::None;
-    qint64 nextTrial = 0;  // not before this time, unless the line seems to need one
-    // Speeds are in bytes per millisecond. speedOfMany is that at the end of the latest trial.
-    double speed = 0, speedOfMany = 0;
-    qint64 since = 0, moved = 0;  // the running measurement: when it began, and the bytes sent since then
+    qint64 trialEnd = 0;                // when the latest trial ended
+    double speed = 0, speedOfMany = 0;  // in bytes per millisecond: now, and at the end of the latest trial
+    qint64 since = 0, moved = 0;        // the running measurement: when it began, and the bytes sent since then
 };

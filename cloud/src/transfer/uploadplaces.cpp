@@ -8,7 +8,7 @@
 namespace {
 
 constexpr qint64 AlmostSentMs = 500;  // the next upload begins when the others need no longer than this
-constexpr qint64 TooLongMs = 10'000;  // it also begins if all together need no longer than this
+constexpr qint64 TooLongMs = 7000;    // it also begins if all together need no longer than this
 constexpr qint64 StuckMs = 5000;      // the others don't wait for an upload that has sent nothing for so long
 constexpr int MuchLarger = 4;         // an upload doesn't wait for others that have so many times as much to send
 constexpr int All = 1000;             // more than there ever are
@@ -164,13 +164,13 @@ void UploadPlaces::judge(bool isFaster) {
             return;
         }
         case Trial::First:
-            if (isFaster || msLeft() <= 2 * TooLongMs) return;
+            if (isFaster || msLeft() <= 3 * TooLongMs) return;
             useful = 1;
             endTrial(sending < TrialFactor ? Unknown : speed);
             break;
         case Trial::More:
             if (!isFaster) useful = usefulBefore;
-            endTrial(speed);
+            endTrial(isFaster ? Unknown : speed);  // even more may be even better
     }
     withdrawSome();
 }

@@ -155,7 +155,7 @@ void UploadPlaces::judge(bool isFaster) {
     switch (trial) {
         case Trial::None: {
             const bool isAnyWaiting = sending < int(uploads.size());
-            // If more are sending than are useful, the next ones have begun because the others have almost been sent.
+            // If more are sending than are useful, they will soon have been sent. Then a trial can't show anything.
             if (!isAnyWaiting || (sending > useful && msLeft() < TooLongMs)) return;
             if (since < trialEnd + (2 * speed < speedOfMany ? MsToSettle : MsBetweenTrials)) return;
             trial = Trial::More;

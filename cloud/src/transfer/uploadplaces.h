@@ -1,7 +1,7 @@
 #pragma once
 // Decides how many uploads send at the same time: files and parts of all spaces together. On a slow line, many at once
-// would all need minutes, and an interruption would cost them all. So the next one begins when the others have almost
-// been sent. More at once are allowed if a trial has shown that they make the line faster.
+// would all need minutes, and an interruption would cost them all. So further ones may only send if all together will
+// have been sent within seconds, or if a trial has shown that more at once make the line faster.
 //
 // The uploads take turns in the order in which they came. One that has failed keeps its rank, so that its next attempt
 // needn't wait long. Otherwise its new address could expire, too. Much smaller uploads don't wait for the others.

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "cloud/src/transfer/uploadplaces.h"
 #include "exchanges.h"
 #include "slicedruns.h"
+#include "transfer/fileuploadtask.h"
 
 namespace {
 class UploadOver : public testing::TestWithParam<Cloud::Scheme> {
@@ -89,5 +91,69 @@ TEST(Upload, ShowsHowMuchOfALargePartHasBeenSent) {
     EXPECT_EQ(TransferResult::StopRequested, upload.run(checkpoints));
     EXPECT_GT(sent, 0);
     EXPECT_LT(sent, size);
+}
+
+// Another upload, which has to be sent first. For some seconds, uploads of the same size wait for it.
+class OtherUpload {
+public:
+    OtherUpload() {
+        take(this);
+        const int failed = 0;
+        for (; take(&failed); places.leave(&failed)) continue;  // after some failures only one may send at a time
+        places.leave(&failed);
+    }
+    ~OtherUpload() { places.leave(this); }
+
+private:
+    bool take(const void* upload) {
+        return places.take(upload, QString::number(quintptr(upload)), 1_MiB, [] {});
+    }
+    UploadPlaces& places = UploadPlaces::ofProcess();
+};
+
+TEST(Upload, WaitsForItsTurn) {
+    TransferKit kit;
+    const QByteArray local = noise(1_MiB);
+    writeFile(kit.path("a"), local);
+    const Cloud::Upload task = kit.cloud.newUpload(local.size());
+    for (const bool isStopped : {true, false}) {
+        auto other = std::make_unique<OtherUpload>();
+        kit.cloud.forgetRequests();
+        bool mustStop = false;
+        FileUploader uploader(task.addresses[0], kit.path("a"), local.size(), [&] { return mustStop; });
+        int reports = 0;
+        QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {
+            if (!other) return;
+            EXPECT_EQ(bytes, 0);
+            EXPECT_EQ(kit.cloud.requests(), 0);
+            if (++reports < 3) return;
+            if (isStopped)
+                mustStop = true;
+            else
+                other.reset();
+        });
+        EXPECT_EQ(upload(uploader).code, isStopped ? int(TransferResult::StopRequested) : 0);
+    }
+    ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
+    EXPECT_EQ(kit.cloud.read("a"), local);
+}
+
+// A part that sends nothing for some time is given up, but not while it waits for its turn.
+TEST(Upload, WaitsLongerThanAPartMayBeSilent) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1_MiB));
+    SocketExchange::setTiming({500, 1});  // gives up after 2 seconds
+    const OtherUpload other;
+    SliceUploadInfo part;
+    part.uploadUrl = kit.cloud.newUpload(1_MiB).addresses[0];
+    part.partSize = 1_MiB;
+    part.rangeEnd = part.partSize - 1;
+    QMutex mutex;
+    QElapsedTimer timer;
+    timer.start();
+    const auto stopTest = [&] { return timer.hasExpired(2500); };
+    int code = 0;
+    FileUploadTask(kit.path("a"), part, &mutex, true, stopTest, [&](int, int result) { code = result; }).run();
+    EXPECT_EQ(code, TransferResult::StopRequested);
 }
 }  // namespace

@@ -12,7 +12,9 @@
 #include "net/resultcodes.h"
 #include "platform/filetruth.h"
 #include "requestcode.h"
+#include "transfer/quicksend.h"
 #include "transferrequest.h"
+#include "uploadplaces.h"
 
 namespace {
 // After this many bytes, other exchanges on this thread get their turn.
@@ -70,7 +72,7 @@ FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qi
                            QObject* parent)
     : FileUploader(uploadUrl, {}, filePath, Part{0, size, false}, std::move(stopTest), parent) {}
 
-FileUploader::~FileUploader() = default;
+FileUploader::~FileUploader() { UploadPlaces::ofProcess().leave(this); }
 
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     method = newMethod;
@@ -91,6 +93,14 @@ int FileUploader::openLocalFile() {
     sent = 0;
     if (part.begin < 0 || part.size < 0) return TransferResult::Failed;
     file.close();
+    // Small files never wait: they are sent soon, and most of them by quickSend().
+    const bool mayWait = part.size > largestQuickSend;
+    // A continued upload has another beginning, but the same end.
+    const QString name = filePath + ' ' + QString::number(part.begin + part.size);
+    if (mayWait && !UploadPlaces::ofProcess().take(this, name, part.size, [this] { notify(); })) {
+        putOff();
+        return TransferResult::Success;
+    }
     if (!CXFileInfo::CXOpenFile(file, filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
         CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << file.errorString();
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
@@ -208,6 +218,8 @@ void FileUploader::judge(const QByteArray& answerBody) {
 }
 
 int FileUploader::onAttemptEnded(End end) {
+    if (end == End::Complete) UploadPlaces::ofProcess().keep(this, 0);
+    UploadPlaces::ofProcess().leave(this);
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     sent = 0;
     if (part.isRange) report(0);
@@ -215,13 +227,27 @@ int FileUploader::onAttemptEnded(End end) {
 }
 
 void FileUploader::reportProgress() {
-    if (isExchanging()) report(qMax<qint64>(reported, sent - connection().unsentBytes()));
+    UploadPlaces& places = UploadPlaces::ofProcess();
+    if (isPutOff()) {
+        places.keep(this, part.size);  // its turn may come because the uploads before it are stuck
+        emit bytesWritten(reported);   // the caller may end uploads that report nothing for minutes
+    }
+    if (!isExchanging()) return;
+    const qint64 arrived = qMax<qint64>(sent - connection().unsentBytes(), 0);
+    const bool mayGoOn = places.keep(this, part.size - arrived);
+    if (!mayGoOn && !awaitsAnswer()) return closeSocket(End::Again);
+    report(qMax(reported, arrived));
 }
 
 void FileUploader::report(qint64 bytes) {
     if (bytes == reported) return;
     reported = bytes;
     emit bytesWritten(bytes);
+}
+
+void FileUploader::onOutcome() {
+    UploadPlaces::ofProcess().leave(this);
+    file.close();
 }
 
 bool FileUploader::moveToOtherAddress() {

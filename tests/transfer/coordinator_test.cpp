@@ -216,7 +216,8 @@ TEST_F(Coordinators, progressIsShownWhileTheLastPartsAreSent) {
     script.codes = {{2, {6, 6, 6}}};
     std::promise<void> isShown;
     script.before = [&, shown = isShown.get_future().share()](int part) {
-        if (part == 1) EXPECT_EQ(std::future_status::ready, shown.wait_for(std::chrono::seconds(20)));
+        if (part != 1) return;
+        EXPECT_EQ(std::future_status::ready, shown.wait_for(std::chrono::seconds(20)));
     };
     SliceUploadQueue queue;
     fill(queue, 2);

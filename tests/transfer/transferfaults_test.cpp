@@ -274,7 +274,9 @@ TEST_P(Faults, FilesFetchedAheadAreRightOrMissingAndEachToldOnce) {
         quickFetchAhead(files, [&](int i, bool isHere) {
             told[i]++;
             fetched += isHere;
-            if (isHere) EXPECT_TRUE(quickFetch(files[i].url, {}, Size, {}) == kit.cloud.read(name(i)));
+            if (isHere) {
+                EXPECT_TRUE(quickFetch(files[i].url, {}, Size, {}) == kit.cloud.read(name(i)));
+            }
         });
         endTrouble();
         EXPECT_EQ(told, (std::map<int, int>{{0, 1}, {1, 1}, {2, 1}}));

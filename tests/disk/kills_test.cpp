@@ -135,9 +135,8 @@ TEST_F(KilledTest, AnUploadGoesOnFromWhatHadArrived) {
         service.stallAfter(Step, {"/upload/", "POST", 1, Cuts + 1});
         std::thread line([&, file = task()] {
             const auto awaitStall = [&](int number) {
-                EXPECT_TRUE(eventually([&] {
-                    return service.connectionsEnded() == number && file->currentSize > (number - 1) * Step;
-                }));
+                EXPECT_TRUE(eventually(
+                    [&] { return service.connectionsEnded() == number && file->currentSize > (number - 1) * Step; }));
             };
             for (int cut = 1; cut <= Cuts; ++cut) {
                 awaitStall(cut);

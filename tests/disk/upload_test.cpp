@@ -12,6 +12,7 @@
 #include "schedule/taskprocessthread.h"
 #include "tests/cache/flatstore.h"
 #include "tests/platform/fulldisk.h"
+#include "transfer/socketexchange.h"
 
 namespace {
 
@@ -90,6 +91,26 @@ TEST_F(UploadTest, GoesOnWhereItStood) {
         EXPECT_EQ(sentParts(), 6 - confirmed);
         EXPECT_TRUE(service.read(name) == content);
     }
+}
+
+// After three interrupted runs an upload fails, but only if none of them has got any further.
+TEST_F(UploadTest, ABadLineEndsNoUploadThatGetsFurther) {
+    SocketExchange::setTiming({60000, 1});
+    // Each of the first three runs sends one part. Then all connections are cut until the next one asks for addresses.
+    int runs = 0;
+    const std::function<void()> beginRun = [&] {
+        service.clearFaults();
+        if (++runs > 3) return;
+        service.before({"getUploadUrl"}, beginRun);
+        service.resetAfter(1000, {{}, "PUT", 2, Requests::Always});
+    };
+    beginRun();
+    const QByteArray content = bytes(6 * Part);
+    const auto task = addUpload(put("film.bin", content));
+    ASSERT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_TRUE(service.read("film.bin") == content);
+    SocketExchange::setTiming({});
 }
 
 TEST_F(UploadTest, AnUploadThatCannotGoOnStartsOver) {

@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
+#include <poll.h>
+
+#include <thread>
 
 #include "exchanges.h"
+#include "loopback.h"
 #include "slicedruns.h"
 
 namespace {
@@ -89,5 +93,78 @@ TEST(Upload, ShowsHowMuchOfALargePartHasBeenSent) {
     EXPECT_EQ(TransferResult::StopRequested, upload.run(checkpoints));
     EXPECT_GT(sent, 0);
     EXPECT_LT(sent, size);
+}
+
+// Receives parts of a file. Whenever so many bytes have arrived over all connections together, all of them end.
+class BadLine {
+public:
+    BadLine(qint64 partSize, qint64 bytesBetweenCuts)
+        : partSize(partSize), bytesBetweenCuts(bytesBetweenCuts), thread([this] { receiveAll(); }) {}
+    ~BadLine() {
+        isEnding = true;
+        thread.join();
+    }
+    QString address() const { return QString("http://127.0.0.1:%1/part").arg(listener.port); }
+
+private:
+    struct Request {
+        int socket;
+        QByteArray received;
+    };
+
+    void receiveAll() {
+        const int little = 16 * 1024;  // otherwise the system would receive whole parts in advance
+        ::setsockopt(listener.socket, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
+        std::vector<Request> requests;
+        for (qint64 left = bytesBetweenCuts; !isEnding; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+            pollfd newcomer{listener.socket, POLLIN, 0};
+            if (::poll(&newcomer, 1, 0) > 0) requests.push_back({listener.accept(), {}});
+            for (Request& request : requests) left -= receive(request);
+            for (size_t i = requests.size(); i-- > 0;) {
+                if (left > 0 && !isWhole(requests[i])) continue;
+                ::close(requests[i].socket);
+                requests.erase(requests.begin() + long(i));
+            }
+            if (left <= 0) left = bytesBetweenCuts;
+        }
+        for (const Request& request : requests) ::close(request.socket);
+    }
+    qint64 receive(Request& request) const {
+        char bytes[16 * 1024];
+        const ssize_t count = ::recv(request.socket, bytes, sizeof bytes, MSG_DONTWAIT);
+        if (count <= 0) return 0;
+        request.received.append(bytes, int(count));
+        const QByteArray answer = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+        if (isWhole(request)) ::send(request.socket, answer.constData(), size_t(answer.size()), MSG_NOSIGNAL);
+        return count;
+    }
+    bool isWhole(const Request& request) const {
+        const int headEnd = request.received.indexOf("\r\n\r\n");
+        return headEnd > 0 && request.received.size() == headEnd + 4 + partSize;
+    }
+
+    const qint64 partSize, bytesBetweenCuts;
+    const LoopbackListener listener;
+    std::atomic<bool> isEnding{false};
+    std::thread thread;
+};
+
+TEST(Upload, ArrivesOverALineThatIsCutAgainAndAgain) {
+    constexpr int parts = 8;
+    TransferKit kit;
+    SocketExchange::setTiming({60000, 1});
+    SliceTiming::set({5, 20, 1, 1});
+    BadLine line(1_MiB, 3_MiB / 2);
+    Checkpoints checkpoints;
+    writeFile(kit.path("a"), noise(parts * 1_MiB));
+    const SlicedUpload upload{kit.path("a"), 1_MiB, [&] {
+                                  QStringList addresses;
+                                  while (addresses.size() < parts) addresses.append(line.address());
+                                  return addresses;
+                              }};
+    int code = TransferResult::Failed;
+    for (int run = 0; run < 3 * parts && code != 0; ++run) code = upload.run(checkpoints);
+    EXPECT_EQ(0, code);
+    SocketExchange::setTiming({});
 }
 }  // namespace

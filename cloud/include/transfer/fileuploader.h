@@ -65,7 +65,7 @@ private:
     void receive() override;
     void onTick() override;
     int onAttemptEnded(End end) override;
-    void onOutcome() override { file.close(); }
+    void onOutcome() override;
     bool moveToOtherAddress() override;
     QString describe() const override;
 

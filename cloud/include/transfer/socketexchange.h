@@ -79,7 +79,8 @@ protected:
     // - Complete: everything was transferred.
     // - Given: the code is the outcome of the exchange.
     // - Status, Socket: the code is the server's HTTP status or a socket error. Another attempt may follow.
-    enum class End { Complete, Given, Status, Socket };
+    // - Again: another attempt follows at once.
+    enum class End { Complete, Given, Status, Socket, Again };
 
     // How a download or an upload treats HTTP statuses and socket errors.
     struct FailureRules {
@@ -99,6 +100,9 @@ protected:
     void closeAfterStop();  // ends the attempt at once; only on the exchange's thread
     void notify();          // any thread may call it; onNews() then runs on the exchange's thread
     bool isExchanging() const { return stage == Stage::Exchanging; }
+    // Only for openLocalFile(): puts the attempt off until the next notify().
+    void putOff() { stage = Stage::Waiting; }
+    bool isPutOff() const { return stage == Stage::Waiting; }
 
     // Ends the attempt. The event loop then calls handleDisconnectComplete(). Until then, further calls do nothing.
     void closeSocket(End end, int code = 0);
@@ -145,7 +149,7 @@ private:
     // Returns the file, the range and the counters, for log lines.
     virtual QString describe() const = 0;
 
-    enum class Stage { Idle, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
+    enum class Stage { Idle, Waiting, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
 
     void beginAttempt();
     bool readHead();

@@ -10,7 +10,8 @@
 
 class CLOUD_API UploaderManager : public SliceCoordinator<SliceUploadInfo> {
 public:
-    // The scheduler decides how many parts are sent at a time, for all uploads that share it.
+    // The scheduler decides how many parts are begun at a time, for all uploads that share it. On a slow line, most of
+    // them then wait until others have been sent.
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
                     bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 

@@ -16,7 +16,8 @@ bool PdsUpload::saysForgotten(qint64 code) const { return task::isForgottenUploa
 
 qint64 PdsUpload::send() {
     const qint64 code = m_isSliced ? sendParts() : sendAlone();
-    if (taskResult(code) == result::UrlExpired && m_file->currentSize > m_file->transferStartSize) resetTries();
+    const bool mayPass = taskResult(code) == result::UrlExpired || task::isUnreachable(taskResult(code));
+    if (mayPass && m_file->currentSize > m_file->transferStartSize) resetTries();
     return code;
 }
 

@@ -12,7 +12,9 @@
 #include "net/resultcodes.h"
 #include "platform/filetruth.h"
 #include "requestcode.h"
+#include "transfer/quicksend.h"
 #include "transferrequest.h"
+#include "uploadplaces.h"
 
 namespace {
 // After this many bytes, other exchanges on this thread get their turn.
@@ -70,7 +72,7 @@ FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qi
                            QObject* parent)
     : FileUploader(uploadUrl, {}, filePath, Part{0, size, false}, std::move(stopTest), parent) {}
 
-FileUploader::~FileUploader() = default;
+FileUploader::~FileUploader() { UploadPlaces::ofProcess().leave(this); }
 
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     method = newMethod;
@@ -90,6 +92,12 @@ QString FileUploader::describe() const {
 int FileUploader::openLocalFile() {
     sent = 0;
     if (part.begin < 0 || part.size < 0) return TransferResult::Failed;
+    // Small files never wait: they are sent soon, and most of them by quickSend().
+    const bool mayWait = part.size > largestQuickSend;
+    if (mayWait && !UploadPlaces::ofProcess().take(this, part.size, [this] { notify(); })) {
+        putOff();
+        return TransferResult::Success;
+    }
     file.close();
     if (!CXFileInfo::CXOpenFile(file, filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
         CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << file.errorString();
@@ -207,6 +215,8 @@ void FileUploader::judge(const QByteArray& answerBody) {
 }
 
 int FileUploader::onAttemptEnded(End end) {
+    if (end == End::Complete) UploadPlaces::ofProcess().keep(this, 0);
+    UploadPlaces::ofProcess().leave(this, end == End::Socket);
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     sent = 0;
     if (part.isRange) report(0);
@@ -214,13 +224,23 @@ int FileUploader::onAttemptEnded(End end) {
 }
 
 void FileUploader::reportProgress() {
-    if (isExchanging()) report(qMax<qint64>(reported, sent - connection().unsentBytes()));
+    if (isPutOff()) emit bytesWritten(reported);  // the caller may end uploads that report nothing for minutes
+    if (!isExchanging()) return;
+    const qint64 arrived = qMax<qint64>(sent - connection().unsentBytes(), 0);
+    const bool isInVain = !UploadPlaces::ofProcess().keep(this, part.size - arrived);
+    if (isInVain && !awaitsAnswer()) return closeSocket(End::Again);
+    report(qMax(reported, arrived));
 }
 
 void FileUploader::report(qint64 bytes) {
     if (bytes == reported) return;
     reported = bytes;
     emit bytesWritten(bytes);
+}
+
+void FileUploader::onOutcome() {
+    UploadPlaces::ofProcess().leave(this);
+    file.close();
 }
 
 bool FileUploader::moveToOtherAddress() {

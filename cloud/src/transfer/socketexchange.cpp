@@ -60,6 +60,7 @@ void SocketExchange::notify() { QCoreApplication::postEvent(this, new QEvent(QEv
 
 void SocketExchange::customEvent(QEvent*) {
     if (stopped) closeAfterStop();
+    if (isPutOff()) return beginAttempt();
     onNews();
 }
 
@@ -85,7 +86,7 @@ void SocketExchange::beginAttempt() {
         const bool lacksFiles = result == TransferResult::Failed && !hasFreeFiles();
         return closeSocket(End::Given, lacksFiles ? int(TransferResult::NoFreeFile) : result);
     }
-    if (stage != Stage::Connecting) return;  // openLocalFile() has found that nothing is left to do
+    if (stage != Stage::Connecting) return;  // openLocalFile() has found that nothing is left to do, or has to wait
 
     CLOUD_LOG(level::info) << describe() << ", socket start, url = " << target.path();
     initSocket();
@@ -243,6 +244,7 @@ void SocketExchange::handleDisconnectComplete() {
         case End::Given: return finish(endCode);
         case End::Status:
         case End::Socket: return errorHandle(endCode);
+        case End::Again: return beginAttempt();
     }
 }
 

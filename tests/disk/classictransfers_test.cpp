@@ -9,6 +9,7 @@
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
+#include "cache/sameness.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
@@ -90,11 +91,13 @@ TEST_P(ClassicTransfersTest, FilesOfAnySizeAreUploadedAndEndAMomentLater) {
     }
 }
 
+// If the file has changed meanwhile, the upload begins again. If the change can't be seen by the file's stamp, the
+// service refuses the mixed content by its digest.
 TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
-    for (const bool isChanged : {false, true}) {
-        SCOPED_TRACE(isChanged);
-        const QString name = isChanged ? "changed.bin" : "same.bin";
-        const QByteArray content = bytes(4_MiB, 2 + isChanged);
+    for (const QString name : {"same.bin", "changed.bin", "secretly changed.bin"}) {
+        SCOPED_TRACE(name.toStdString());
+        const bool isChanged = name != "same.bin";
+        const QByteArray content = bytes(4_MiB, quint32(name.size()));
         auto task = addShared(put(name, content));
         service.slow(2_MiB, {{}, "POST", 1, Requests::Always});
         auto code = std::async(std::launch::async, [&] { return upload(task); });
@@ -106,8 +109,10 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
         cache().refreshAccount(User, Cloud::Account);
         task = cache().at(task->getlsid());
         ASSERT_TRUE(task);
-        const QByteArray newer = isChanged ? bytes(4_MiB, 4) : content;
+        const QByteArray newer = isChanged ? bytes(4_MiB, quint32(name.size()) + 1) : content;
         if (isChanged) writeFile(task->getlocalPath(), newer);
+        if (name == "secretly changed.bin")
+            same::noteStamp(*task.staticCast<CloudFile>(), fileStamp(task->getlocalPath()));
         startAgain(task);
         service.forgetRequests();
         EXPECT_EQ(upload(task), 0);
@@ -115,7 +120,7 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
         EXPECT_TRUE(isFinished(task));
         EXPECT_TRUE(space().read(name) == newer);
     }
-    EXPECT_EQ(space().tree().size(), 2u);
+    EXPECT_EQ(space().tree().size(), 3u);
 }
 
 // Reading a large file for its digest takes minutes. If it is paused meanwhile, nothing may be sent.

@@ -58,7 +58,14 @@ int takeOver(qintptr original) {
     return socket;
 }
 
-void close(int socket) { ::close(socket); }
+void close(int socket) {
+    // A transfer that was broken off has left bytes that are still waiting. Otherwise the system would send them now.
+    int waiting = 0;
+    const linger atOnce{1, 0};
+    if (::ioctl(socket, SIOCOUTQNSD, &waiting) == 0 && waiting > 0)
+        ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+    ::close(socket);
+}
 
 qint64 receive(int socket, char* data, qint64 size) {
     const ssize_t count = untilUninterrupted([&] { return ::recv(socket, data, size_t(size), 0); });

@@ -113,6 +113,16 @@ TEST_F(UploadTest, ABadLineEndsNoUploadThatGetsFurther) {
     SocketExchange::setTiming({});
 }
 
+// An upload fails after three tries. But its first address may have expired while it waited for its turn to send.
+TEST_F(UploadTest, AnAddressThatHasExpiredCostsNoTry) {
+    service.fail(403, {{}, "PUT", 1, 3});
+    const QByteArray content = bytes(1_MiB);
+    const auto task = addUpload(put("picture.jpg", content));
+    ASSERT_EQ(upload(task), 0);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_TRUE(service.read("picture.jpg") == content);
+}
+
 TEST_F(UploadTest, AnUploadThatCannotGoOnStartsOver) {
     const auto touch = [](const QString& path) {  // changes the modification time, but no content
         QFile file(path);

@@ -1,11 +1,9 @@
 #include <gtest/gtest.h>
-#include <poll.h>
 
-#include <thread>
-
+#include "cloud/src/transfer/uploadplaces.h"
 #include "exchanges.h"
-#include "loopback.h"
 #include "slicedruns.h"
+#include "transfer/fileuploadtask.h"
 
 namespace {
 class UploadOver : public testing::TestWithParam<Cloud::Scheme> {
@@ -95,76 +93,67 @@ TEST(Upload, ShowsHowMuchOfALargePartHasBeenSent) {
     EXPECT_LT(sent, size);
 }
 
-// Receives parts of a file. Whenever so many bytes have arrived over all connections together, all of them end.
-class BadLine {
+// Another upload, which has to be sent first. For some seconds, uploads of the same size wait for it.
+class OtherUpload {
 public:
-    BadLine(qint64 partSize, qint64 bytesBetweenCuts)
-        : partSize(partSize), bytesBetweenCuts(bytesBetweenCuts), thread([this] { receiveAll(); }) {}
-    ~BadLine() {
-        isEnding = true;
-        thread.join();
+    OtherUpload() {
+        take(this);
+        const int failed = 0;
+        for (; take(&failed); places.leave(&failed)) continue;  // after some failures only one may send at a time
+        places.leave(&failed);
     }
-    QString address() const { return QString("http://127.0.0.1:%1/part").arg(listener.port); }
+    ~OtherUpload() { places.leave(this); }
 
 private:
-    struct Request {
-        int socket;
-        QByteArray received;
-    };
-
-    void receiveAll() {
-        const int little = 16 * 1024;  // otherwise the system would receive whole parts in advance
-        ::setsockopt(listener.socket, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
-        std::vector<Request> requests;
-        for (qint64 left = bytesBetweenCuts; !isEnding; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
-            pollfd newcomer{listener.socket, POLLIN, 0};
-            if (::poll(&newcomer, 1, 0) > 0) requests.push_back({listener.accept(), {}});
-            for (Request& request : requests) left -= receive(request);
-            for (size_t i = requests.size(); i-- > 0;) {
-                if (left > 0 && !isWhole(requests[i])) continue;
-                ::close(requests[i].socket);
-                requests.erase(requests.begin() + long(i));
-            }
-            if (left <= 0) left = bytesBetweenCuts;
-        }
-        for (const Request& request : requests) ::close(request.socket);
+    bool take(const void* upload) {
+        return places.take(upload, QString::number(quintptr(upload)), 1_MiB, [] {});
     }
-    qint64 receive(Request& request) const {
-        char bytes[16 * 1024];
-        const ssize_t count = ::recv(request.socket, bytes, sizeof bytes, MSG_DONTWAIT);
-        if (count <= 0) return 0;
-        request.received.append(bytes, int(count));
-        const QByteArray answer = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
-        if (isWhole(request)) ::send(request.socket, answer.constData(), size_t(answer.size()), MSG_NOSIGNAL);
-        return count;
-    }
-    bool isWhole(const Request& request) const {
-        const int headEnd = request.received.indexOf("\r\n\r\n");
-        return headEnd > 0 && request.received.size() == headEnd + 4 + partSize;
-    }
-
-    const qint64 partSize, bytesBetweenCuts;
-    const LoopbackListener listener;
-    std::atomic<bool> isEnding{false};
-    std::thread thread;
+    UploadPlaces& places = UploadPlaces::ofProcess();
 };
 
-TEST(Upload, ArrivesOverALineThatIsCutAgainAndAgain) {
-    constexpr int parts = 8;
+TEST(Upload, WaitsForItsTurn) {
     TransferKit kit;
-    SocketExchange::setTiming({60000, 1});
-    SliceTiming::set({5, 20, 1, 1});
-    BadLine line(1_MiB, 3_MiB / 2);
-    Checkpoints checkpoints;
-    writeFile(kit.path("a"), noise(parts * 1_MiB));
-    const SlicedUpload upload{kit.path("a"), 1_MiB, [&] {
-                                  QStringList addresses;
-                                  while (addresses.size() < parts) addresses.append(line.address());
-                                  return addresses;
-                              }};
-    int code = TransferResult::Failed;
-    for (int run = 0; run < 3 * parts && code != 0; ++run) code = upload.run(checkpoints);
-    EXPECT_EQ(0, code);
-    SocketExchange::setTiming({});
+    const QByteArray local = noise(1_MiB);
+    writeFile(kit.path("a"), local);
+    const Cloud::Upload task = kit.cloud.newUpload(local.size());
+    for (const bool isStopped : {true, false}) {
+        auto other = std::make_unique<OtherUpload>();
+        kit.cloud.forgetRequests();
+        bool mustStop = false;
+        FileUploader uploader(task.addresses[0], kit.path("a"), local.size(), [&] { return mustStop; });
+        int reports = 0;
+        QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {
+            if (!other) return;
+            EXPECT_EQ(bytes, 0);
+            EXPECT_EQ(kit.cloud.requests(), 0);
+            if (++reports < 3) return;
+            if (isStopped)
+                mustStop = true;
+            else
+                other.reset();
+        });
+        EXPECT_EQ(upload(uploader).code, isStopped ? int(TransferResult::StopRequested) : 0);
+    }
+    ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
+    EXPECT_EQ(kit.cloud.read("a"), local);
+}
+
+// A part that sends nothing for some time is given up, but not while it waits for its turn.
+TEST(Upload, WaitsLongerThanAPartMayBeSilent) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1_MiB));
+    SocketExchange::setTiming({500, 1});  // gives up after 2 seconds
+    const OtherUpload other;
+    SliceUploadInfo part;
+    part.uploadUrl = kit.cloud.newUpload(1_MiB).addresses[0];
+    part.partSize = 1_MiB;
+    part.rangeEnd = part.partSize - 1;
+    QMutex mutex;
+    QElapsedTimer timer;
+    timer.start();
+    const auto stopTest = [&] { return timer.hasExpired(2500); };
+    int code = 0;
+    FileUploadTask(kit.path("a"), part, &mutex, true, stopTest, [&](int, int result) { code = result; }).run();
+    EXPECT_EQ(code, TransferResult::StopRequested);
 }
 }  // namespace

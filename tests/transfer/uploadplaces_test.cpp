@@ -2,84 +2,135 @@
 
 #include <gtest/gtest.h>
 
+#include <QStringList>
 #include <algorithm>
 #include <memory>
 
 namespace {
 
+constexpr qint64 MB = 1'000'000, Never = 1'000'000'000;
+
 // A line to the service. Speeds are in bytes per millisecond.
 struct Line {
     double speed, ofEachConnection;
+    double roundTripMs;    // new connections are slow at first, above all on long ways
     qint64 msBetweenCuts;  // then all connections end
 };
 
-struct Sending {
+struct Files {
+    int count;
     qint64 size;
-    double sent = 0;
-    bool isSending = false;
-    qint64 nextTry = 0;
+    int atATime;
 };
 
-// Returns after how many seconds all uploads have arrived.
-int secondsToSend(int count, qint64 size, int atATime, const Line& line) {
-    constexpr qint64 tick = 50, pauseAfterCut = 2000;
+struct Sending {
+    QString name;
+    qint64 next = 0;  // when it tries again, or when its connection is open
+    bool isSending = false;
+    double sent = 0, window = 0;
+
+    double speedOn(const Line& line, qint64 now) const {
+        return isSending && now >= next ? std::min(line.ofEachConnection, window / line.roundTripMs) : 0;
+    }
+};
+
+// Returns after how many seconds all files have arrived. Without places, all of them send at the same time.
+double secondsToSend(Files files, const Line& line, bool hasPlaces = true) {
+    constexpr qint64 tick = 50, ticksPerReport = 5, pauseAfterCut = 2000, mostMs = 3'600'000;
     qint64 now = 0;
     UploadPlaces places([&] { return now; });
     std::vector<std::unique_ptr<Sending>> all;
-    while (count > 0 || !all.empty()) {
-        for (; count > 0 && int(all.size()) < atATime; --count) all.emplace_back(new Sending{size});
-        for (const auto& each : all)
-            if (!each->isSending && now >= each->nextTry) each->isSending = places.take(each.get(), size, [] {});
-        const auto sending = std::count_if(all.begin(), all.end(), [](const auto& each) { return each->isSending; });
-        const double step = double(tick) * std::min(line.ofEachConnection, line.speed / double(sending));
-        now += tick;
-        if (now > 3'600'000) break;  // never
-        const bool isCut = now % line.msBetweenCuts == 0;
+    for (; now < mostMs && (files.count > 0 || !all.empty()); now += tick) {
+        for (; files.count > 0 && int(all.size()) < files.atATime; --files.count)
+            all.emplace_back(new Sending{QString::number(files.count)});
+        double wanted = 1;
+        for (const auto& each : all) {
+            const bool isReady = !each->isSending && now >= each->next;
+            if (isReady && (!hasPlaces || places.take(each.get(), each->name, files.size, [] {})))
+                *each = {each->name, now + qint64(2 * line.roundTripMs), true, 0, 14'000};
+            wanted += each->speedOn(line, now);
+        }
+        const double share = std::min(1., line.speed / wanted);
+        const bool isCut = now > 0 && now % line.msBetweenCuts == 0;
         for (size_t i = all.size(); i-- > 0;) {
             Sending& each = *all[i];
             if (!each.isSending) continue;
-            each.sent += step;
-            const bool isDone = each.sent >= double(size);
-            const bool goesOn = places.keep(&each, isDone ? 0 : size - qint64(each.sent));
-            if (!isDone && !isCut && goesOn) continue;
-            places.leave(&each, isCut && !isDone);
-            each = {size, 0, false, isCut ? now + pauseAfterCut : now};
-            if (isDone) all.erase(all.begin() + long(i));
+            each.sent += share * double(tick) * each.speedOn(line, now);
+            if (share == 1 && now >= each.next) each.window *= 1 + double(tick) / line.roundTripMs;
+            const qint64 left = std::max<qint64>(files.size - qint64(each.sent), 0);
+            const bool reports = left == 0 || (now / tick + qint64(i)) % ticksPerReport == 0;
+            const bool goesOn = !reports || places.keep(&each, left);
+            if (left > 0 && !isCut && goesOn) continue;
+            places.leave(&each);
+            each = {each.name, isCut ? now + pauseAfterCut : now};
+            if (left == 0) all.erase(all.begin() + long(i));
         }
     }
-    return int(now / 1000);
+    return double(now) / 1000;
 }
 
-TEST(UploadPlaces, allowAsManyUploadsAsMakeTheLineFaster) {
-    constexpr qint64 never = 1'000'000'000, MB = 1'000'000;
+TEST(UploadPlaces, LetALineThatIsOftenCutBringFiles) {
     const struct {
         const char* what;
-        int count;
-        qint64 size;
-        int atATime;
+        Files files;
         Line line;
-        int seconds;  // the longest time that is good enough
+        double seconds;  // that the line needs without cuts
     } cases[] = {
-        {"a film in parts, and cuts", 12, 5 * MB, 12, {480, 480, 60'000}, 150},
-        {"a part takes most of the time between two cuts", 6, 5 * MB, 6, {119, 119, 90'000}, 500},
-        {"pictures, and cuts", 40, 3 * MB, 20, {360, 360, 60'000}, 400},
-        {"only several connections together are fast", 40, 3 * MB, 20, {12'000, 300, never}, 23},
-        {"everything is fast", 200, 3 * MB, 20, {120'000, 120'000, never}, 6},
+        {"a film in parts", {12, 5 * MB, 12}, {480, 480, 50, 60'000}, 125},
+        {"a part takes most of the time between two cuts", {6, 5 * MB, 6}, {119, 119, 50, 90'000}, 252},
+        {"pictures", {40, 3 * MB, 20}, {360, 360, 50, 60'000}, 333},
+        {"pictures, far away", {40, 3 * MB, 20}, {360, 360, 300, 60'000}, 333},
     };
-    for (const auto& test : cases)
-        EXPECT_LE(secondsToSend(test.count, test.size, test.atATime, test.line), test.seconds) << test.what;
+    for (const auto& test : cases) EXPECT_LE(secondsToSend(test.files, test.line), 1.25 * test.seconds) << test.what;
 }
 
-TEST(UploadPlaces, letSmallFilesPassLargeOnes) {
-    UploadPlaces places([] { return 0; });
-    const int film = 0, otherFilm = 0, picture = 0, otherPicture = 0;
-    int turns = 0;
-    EXPECT_TRUE(places.take(&film, 900'000'000, [] {}));
-    EXPECT_FALSE(places.take(&otherFilm, 900'000'000, [] {}));
-    EXPECT_TRUE(places.take(&picture, 3'000'000, [] {}));
-    EXPECT_FALSE(places.take(&otherPicture, 3'000'000, [&] { ++turns; }));
-    places.leave(&picture);
-    EXPECT_EQ(turns, 1);
+TEST(UploadPlaces, MakeNoGoodLineSlower) {
+    const struct {
+        const char* what;
+        Files files;
+        Line line;
+    } cases[] = {
+        {"fast", {200, 3 * MB, 20}, {120'000, 120'000, 5, Never}},
+        {"far away", {200, 3 * MB, 20}, {120'000, 120'000, 100, Never}},
+        {"farther", {200, 5 * MB, 16}, {120'000, 120'000, 300, Never}},
+        {"not so fast", {200, 3 * MB, 20}, {6000, 6000, 100, Never}},
+        {"only several connections are fast", {80, 3 * MB, 20}, {12'000, 300, 50, Never}},
+        {"each connection is slow", {40, 3 * MB, 20}, {12'000, 100, 50, Never}},
+    };
+    for (const auto& test : cases)
+        EXPECT_LE(secondsToSend(test.files, test.line), 1.05 * secondsToSend(test.files, test.line, false))
+            << test.what;
+}
+
+TEST(UploadPlaces, GoToTheNextInLine) {
+    qint64 now = 0, left = 900 * MB;
+    UploadPlaces places([&] { return now; });
+    QStringList begun;
+    const int film = 0, pictures[4] = {};
+    const auto sendFilm = [&](qint64 ms) {  // 100 bytes per millisecond
+        for (; ms > 0; ms -= 250) {
+            now += 250;
+            places.keep(&film, left -= 25'000);
+        }
+    };
+    const auto take = [&](int number) {
+        const QString name = QString::number(number);
+        places.take(&pictures[number], name, 3 * MB, [&begun, name] { begun.append(name); });
+        return begun;
+    };
+
+    ASSERT_TRUE(places.take(&film, "film", left, [] {}));
+    sendFilm(10'000);
+    EXPECT_EQ(take(0), QStringList{"0"}) << "it waits for the film, although it is much smaller";
+    take(1);
+    take(2);
+    EXPECT_EQ(take(3), QStringList{"0"});
+    places.leave(&pictures[0]);  // its address has expired
+    EXPECT_EQ(take(0), (QStringList{"0", "1"}));
+    places.leave(&pictures[1]);
+    EXPECT_EQ(begun, (QStringList{"0", "1", "0"})) << "it has lost its rank";
+    sendFilm(10'000);
+    EXPECT_EQ(begun, (QStringList{"0", "1", "0", "2", "3"})) << "others wait for uploads that are stuck";
 }
 
 }  // namespace

@@ -129,6 +129,7 @@ qint64 UploadRun::go() {
     takeOverStopped();
     m_file->calcMd5Progress = 0;
     qint64 code = task::Ok;
+    bool hasExpired = false;
     for (m_tries = 1; m_tries <= MostAttempts; ++m_tries) {
         m_file->speed = 0;
         m_file->settransferStartTime({});
@@ -140,6 +141,8 @@ qint64 UploadRun::go() {
         }
         if (m_isStale && saysForgotten(code)) continue;
         if (m_hasAskedInVain || code == task::ParentNotRepaired || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
+        // The address may have expired while the upload waited for its turn to send. This costs no try, but only once.
+        if (code == result::UrlExpired && !std::exchange(hasExpired, true)) --m_tries;
         if (!repeatsCreation()) NetClient::pause(PauseMs);
     }
     m_file->speed = 0;

@@ -92,13 +92,14 @@ QString FileUploader::describe() const {
 int FileUploader::openLocalFile() {
     sent = 0;
     if (part.begin < 0 || part.size < 0) return TransferResult::Failed;
+    file.close();
     // Small files never wait: they are sent soon, and most of them by quickSend().
     const bool mayWait = part.size > largestQuickSend;
-    if (mayWait && !UploadPlaces::ofProcess().take(this, part.size, [this] { notify(); })) {
+    const QString name = filePath + ' ' + QString::number(part.begin);
+    if (mayWait && !UploadPlaces::ofProcess().take(this, name, part.size, [this] { notify(); })) {
         putOff();
         return TransferResult::Success;
     }
-    file.close();
     if (!CXFileInfo::CXOpenFile(file, filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
         CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << file.errorString();
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
@@ -216,7 +217,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 
 int FileUploader::onAttemptEnded(End end) {
     if (end == End::Complete) UploadPlaces::ofProcess().keep(this, 0);
-    UploadPlaces::ofProcess().leave(this, end == End::Socket);
+    UploadPlaces::ofProcess().leave(this);
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     sent = 0;
     if (part.isRange) report(0);
@@ -224,11 +225,15 @@ int FileUploader::onAttemptEnded(End end) {
 }
 
 void FileUploader::reportProgress() {
-    if (isPutOff()) emit bytesWritten(reported);  // the caller may end uploads that report nothing for minutes
+    UploadPlaces& places = UploadPlaces::ofProcess();
+    if (isPutOff()) {
+        places.keep(this, part.size);  // its turn may come because the uploads before it are stuck
+        emit bytesWritten(reported);   // the caller may end uploads that report nothing for minutes
+    }
     if (!isExchanging()) return;
     const qint64 arrived = qMax<qint64>(sent - connection().unsentBytes(), 0);
-    const bool isInVain = !UploadPlaces::ofProcess().keep(this, part.size - arrived);
-    if (isInVain && !awaitsAnswer()) return closeSocket(End::Again);
+    const bool mayGoOn = places.keep(this, part.size - arrived);
+    if (!mayGoOn && !awaitsAnswer()) return closeSocket(End::Again);
     report(qMax(reported, arrived));
 }
 

@@ -6,12 +6,14 @@
 
 namespace {
 
-constexpr qint64 AlmostSentMs = 3000;  // the next upload begins when the others need no longer than this
+constexpr qint64 AlmostSentMs = 1500;  // the next upload begins when the others need no longer than this
+constexpr qint64 TooLongMs = 10'000;   // an interruption shouldn't cost more than this
+constexpr qint64 StuckMs = 5000;       // the others don't wait for an upload that has sent nothing for so long
 constexpr int MuchLarger = 4;          // an upload doesn't wait for others that have so many times as much to send
-constexpr int TrialFactor = 5;         // a trial allows so many times as many uploads
-constexpr double Faster = 1.4;         // it succeeds if the line becomes so many times as fast
+constexpr int All = 1000;
+constexpr int TrialFactor = 5;  // a trial allows so many times as many uploads
+constexpr double Faster = 1.4;  // it succeeds if the line becomes so many times as fast
 constexpr qint64 MeasureMs = 500, TrialMs = 1500, MsBetweenTrials = 120'000;
-constexpr qint64 StuckMs = 10'000;  // after this time without any progress, only the running uploads may be stuck
 
 qint64 steadyMs() {
     using namespace std::chrono;
@@ -26,10 +28,22 @@ UploadPlaces& UploadPlaces::ofProcess() {
     return *places;
 }
 
-bool UploadPlaces::take(const void* id, qint64 bytes, const std::function<void()>& onTurn) {
+bool UploadPlaces::take(const void* id, const QString& name, qint64 bytes, const std::function<void()>& onTurn) {
     const std::lock_guard<std::mutex> lock(mutex);
-    if (uploads.empty()) beginMeasuring();
-    if (find(id) == uploads.end()) uploads.push_back({id, bytes, onTurn});
+    if (uploads.empty()) {
+        trial = Trial::First;
+        useful = All;
+        speed = latestSpeed = 0;
+        moved = nextTrial = 0;
+        since = clock();
+    }
+    if (find(id) == uploads.end()) {
+        const auto [known, isNew] = ranks.try_emplace(name, lastRank + 1);
+        if (isNew) ++lastRank;
+        const qint64 rank = known->second;
+        const auto next = std::find_if(uploads.begin(), uploads.end(), [&](const Upload& a) { return a.rank > rank; });
+        uploads.insert(next, {id, name, rank, bytes, onTurn});
+    }
     serve();
     return find(id)->isSending;
 }
@@ -38,26 +52,29 @@ bool UploadPlaces::keep(const void* id, qint64 left) {
     const std::lock_guard<std::mutex> lock(mutex);
     const auto upload = find(id);
     if (upload == uploads.end()) return true;
-    moved += std::max<qint64>(upload->left - left, 0);
+    if (left < upload->left) {
+        moved += upload->left - left;
+        upload->movedAt = clock();
+    }
     upload->left = left;
-    measure(id);
+    measure();
     serve();
-    return !upload->isInVain;
+    return !upload->isWithdrawn;
 }
 
-void UploadPlaces::leave(const void* id, bool isCut) {
+void UploadPlaces::leave(const void* id) {
     const std::lock_guard<std::mutex> lock(mutex);
     const auto upload = find(id);
     if (upload == uploads.end()) return;
-    uploads.erase(upload);
-    if (id == meter) meter = nullptr;
-    if (isCut) {  // the line may be another one now
-        useful = std::max(useful / TrialFactor, 1);
-        isTrial = false;
+    const bool hasFailed = upload->isSending && !upload->isWithdrawn && upload->left > 0;
+    if (hasFailed && useful > 1 && msLeft() > TooLongMs) {  // next time, less should be lost
+        useful = std::max(std::min(useful, countSending()) / TrialFactor, 1);
+        trial = Trial::None;
         nextTrial = 0;
-        speed = 0;
-        beginMeasuring();
     }
+    if (upload->left == 0) ranks.erase(upload->name);
+    uploads.erase(upload);
+    if (uploads.empty()) ranks.clear();
     serve();
 }
 
@@ -65,66 +82,92 @@ std::vector<UploadPlaces::Upload>::iterator UploadPlaces::find(const void* id) {
     return std::find_if(uploads.begin(), uploads.end(), [&](const Upload& each) { return each.id == id; });
 }
 
-bool UploadPlaces::hasRoom(qint64 bytes) const {
-    int sending = 0;
+// Returns whether an upload of this size may send, too. `ms`: the others may still need so long.
+bool UploadPlaces::hasRoom(qint64 bytes, qint64 ms) const {
+    const qint64 now = clock();
+    int others = 0;
     qint64 left = 0;
     for (const Upload& each : uploads) {
-        // An upload that only awaits its answer doesn't count.
-        if (!each.isSending || each.left == 0 || each.left > MuchLarger * bytes) continue;
-        ++sending;
+        // left == 0: the upload only awaits its answer.
+        const bool needsLine = each.isSending && !each.isWithdrawn && each.left > 0 && now - each.movedAt < StuckMs;
+        if (!needsLine || each.left > MuchLarger * bytes) continue;
+        ++others;
         left += each.left;
     }
-    const double speedNow = double(moved) / double(std::max(clock() - since, MeasureMs / 2));
-    return sending < useful || double(left) < AlmostSentMs * std::max(speed, speedNow);
+    return others < useful || double(left) < double(ms) * speedNow();
 }
 
+// Returns how long the uploads that are sending still need.
+qint64 UploadPlaces::msLeft() const {
+    qint64 left = 0;
+    for (const Upload& each : uploads)
+        if (each.isSending && !each.isWithdrawn) left += each.left;
+    return qint64(double(left) / std::max(speedNow(), 1e-3));
+}
+
+double UploadPlaces::speedNow() const {
+    return std::max(speed, double(moved) / double(std::max(clock() - since, MeasureMs / 2)));
+}
+
+int UploadPlaces::countSending() const {
+    return int(std::count_if(uploads.begin(), uploads.end(), [](const Upload& each) { return each.isSending; }));
+}
+
+// Lets waiting uploads begin.
 void UploadPlaces::serve() {
-    const auto isBefore = [](const Upload& a, const Upload& b) {
-        return std::pair(a.isSending, a.left) < std::pair(b.isSending, b.left);
-    };
-    for (;;) {
-        const auto next = std::min_element(uploads.begin(), uploads.end(), isBefore);
-        if (next == uploads.end() || next->isSending || !hasRoom(next->left)) return;
-        next->isSending = true;
-        next->begin = clock();
-        next->onTurn();
+    for (Upload& each : uploads) {
+        if (each.isSending || !hasRoom(each.left, AlmostSentMs)) continue;
+        each.isSending = true;
+        each.movedAt = clock();
+        each.onTurn();
     }
 }
 
-// New connections are slow at first, so the first measurement leads to no trial.
-void UploadPlaces::beginMeasuring() {
-    since = clock();
-    moved = 0;
-    nextTrial = std::max(nextTrial, since + MeasureMs);
-}
-
-void UploadPlaces::measure(const void* id) {
-    // The upload that has begun the measurement also ends it. So all have told their progress equally often meanwhile.
-    if (meter && id != meter) return;
-    const qint64 begin = since, now = clock();
-    const bool isFaster = isTrial && double(moved) > Faster * speedBefore * TrialMs;
-    const qint64 enough = isTrial ? TrialMs : moved > 0 ? MeasureMs : StuckMs;
-    if (!isFaster && now - begin < enough) return;
-    speed = double(moved) / double(now - begin);
-    meter = id;
+void UploadPlaces::measure() {
+    const qint64 now = clock();
+    if (moved == 0) since = now;
+    if (now - since < (trial == Trial::More ? TrialMs : MeasureMs)) return;
+    const double before = std::exchange(latestSpeed, double(moved) / double(now - since));
+    speed = std::max(latestSpeed, 0.7 * speed);  // the line isn't slower just because there was little to send
     since = now;
     moved = 0;
-    if (std::exchange(isTrial, false)) {
-        if (!isFaster) endTrial(begin);
-        return;
-    }
-    const auto sending = std::count_if(uploads.begin(), uploads.end(), [](auto& each) { return each.isSending; });
-    const bool isAnyWaiting = sending < int(uploads.size());
-    // If more uploads are sending than are useful, the line is so fast that they have almost been sent.
-    if (!isAnyWaiting || sending > useful || (begin < nextTrial && speed > 0)) return;
-    isTrial = true;
-    speedBefore = speed;
-    useful *= TrialFactor;
+    judge(latestSpeed > Faster * before);
 }
 
-// The trial was in vain, so the uploads that have begun for it wait again.
-void UploadPlaces::endTrial(qint64 begin) {
-    useful = std::max(useful / TrialFactor, 1);
-    nextTrial = since + MsBetweenTrials;
-    for (Upload& each : uploads) each.isInVain = each.isSending && each.begin >= begin;
+// Begins or ends a trial after a measurement. isFaster: the line has become faster since the one before.
+void UploadPlaces::judge(bool isFaster) {
+    switch (trial) {
+        case Trial::None: {
+            const int sending = countSending();
+            const bool isAnyWaiting = sending < int(uploads.size());
+            // More may be sending than are useful, because they have almost been sent.
+            if (!isAnyWaiting || since < nextTrial || (sending > useful && msLeft() < 2 * AlmostSentMs)) return;
+            trial = Trial::More;
+            usefulBefore = useful;
+            useful = TrialFactor * std::max(useful, sending);
+            return;
+        }
+        case Trial::First:
+            if (isFaster) return;  // new connections need some time until they are fast
+            useful = msLeft() <= TooLongMs ? int(uploads.size()) : 1;
+            break;
+        case Trial::More:
+            if (isFaster) break;
+            useful = usefulBefore;
+            nextTrial = since + MsBetweenTrials;
+    }
+    trial = Trial::None;
+    withdrawSome();
+}
+
+// Of the uploads that are sending, only those go on that need the least time. The others wait again.
+void UploadPlaces::withdrawSome() {
+    for (Upload& each : uploads) each.isWithdrawn = each.isSending;
+    for (;;) {
+        Upload* next = nullptr;
+        for (Upload& each : uploads)
+            if (each.isWithdrawn && (!next || each.left < next->left)) next = &each;
+        if (!next || !hasRoom(next->left, TooLongMs)) return;
+        next->isWithdrawn = false;
+    }
 }

@@ -1,11 +1,15 @@
 #pragma once
 // Decides how many uploads send at the same time: files and parts of all spaces together. On a slow line, many at once
 // would all need minutes, and an interruption would cost them all. So the next one begins when the others have almost
-// been sent. More at once are allowed only if a trial has shown that they make the line faster.
+// been sent. More at once are allowed if a trial has shown that they make the line faster.
+//
+// The uploads take turns in the order in which they came. One that has failed keeps its rank, so that its next attempt
+// needn't wait long. Otherwise its new address could expire, too. Much smaller uploads don't wait for the others.
 //
 // Any thread may call the functions.
-#include <QtGlobal>
+#include <QString>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -17,39 +21,46 @@ public:
     explicit UploadPlaces(Clock clock) : clock(std::move(clock)) {}
 
     // Returns whether the upload may begin. If not, it waits, and onTurn() is called when it may. That can be on any
-    // thread and holds a lock, so onTurn() must return at once. The smallest waiting upload is next.
-    bool take(const void* upload, qint64 bytes, const std::function<void()>& onTurn);
-    // Tells how many bytes are still to be sent. Call it several times a second. If it returns false, the upload should
-    // stop, and wait for another place.
+    // thread and holds a lock, so onTurn() must return at once. `name` is the same for all attempts to send these bytes.
+    bool take(const void* upload, const QString& name, qint64 bytes, const std::function<void()>& onTurn);
+    // Tells how many bytes are still to be sent. Call it several times a second, also while the upload waits. If it
+    // returns false, the upload should stop, and wait for another place.
     bool keep(const void* upload, qint64 left);
-    // Does nothing if the upload has no place. isCut: its connection has been interrupted.
-    void leave(const void* upload, bool isCut = false);
+    void leave(const void* upload);  // does nothing if the upload has no place
 
 private:
     struct Upload {
         const void* id;
-        qint64 left;
+        QString name;
+        qint64 rank, left;
         std::function<void()> onTurn;
-        bool isSending = false, isInVain = false;
-        qint64 begin = 0;
+        bool isSending = false;
+        bool isWithdrawn = false;  // it is still sending, but should stop
+        qint64 movedAt = 0;        // when it began, or when its latest bytes were sent
     };
+    // First: all uploads may send, because nobody knows yet how fast the line is. More: some more than usual may send.
+    enum class Trial { None, First, More };
 
     // The caller of these functions holds `mutex`.
     std::vector<Upload>::iterator find(const void* id);
-    bool hasRoom(qint64 bytes) const;  // for an upload of this size
-    void serve();                      // lets waiting uploads begin
-    void beginMeasuring();
-    void measure(const void* id);
-    void endTrial(qint64 begin);
+    bool hasRoom(qint64 bytes, qint64 ms) const;
+    qint64 msLeft() const;
+    double speedNow() const;
+    int countSending() const;
+    void serve();
+    void measure();
+    void judge(bool isFaster);
+    void withdrawSome();
 
     const Clock clock;
-    std::mutex mutex;  // guards everything below
-    std::vector<Upload> uploads;
-    int useful = 1;                     // so many at once make the line faster
-    bool isTrial = false;               // it isn't known yet whether they do
+    std::mutex mutex;                 // guards everything below
+    std::vector<Upload> uploads;      // by rank
+    std::map<QString, qint64> ranks;  // by name; also of uploads that have failed
+    qint64 lastRank = 0;
+    int useful = 1;  // so many uploads at once make the line faster
+    int usefulBefore = 1;
+    Trial trial = Trial::None;
     qint64 nextTrial = 0;               // not before this time
-    double speed = 0, speedBefore = 0;  // the latest one, and that before the trial; in bytes per millisecond
-    // The measurement that is running: when it began, the bytes sent since then, and whose call of keep() has begun it.
-    qint64 since = 0, moved = 0;
-    const void* meter = nullptr;
+    double speed = 0, latestSpeed = 0;  // in bytes per millisecond
+    qint64 since = 0, moved = 0;        // the running measurement: when it began, and the bytes sent since then
 };

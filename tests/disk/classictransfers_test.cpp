@@ -94,14 +94,15 @@ TEST_P(ClassicTransfersTest, FilesOfAnySizeAreUploadedAndEndAMomentLater) {
 // If the file has changed meanwhile, the upload begins again. If the change can't be seen by the file's stamp, the
 // service refuses the mixed content by its digest.
 TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
+    constexpr qint64 Size = 16_MiB;  // more than the connection's buffers hold
     for (const QString name : {"same.bin", "changed.bin", "secretly changed.bin"}) {
         SCOPED_TRACE(name.toStdString());
         const bool isChanged = name != "same.bin";
-        const QByteArray content = bytes(4_MiB, quint32(name.size()));
+        const QByteArray content = bytes(Size, quint32(name.size()));
         auto task = addShared(put(name, content));
-        service.slow(2_MiB, {{}, "POST", 1, Requests::Always});
+        service.stallAfter(2_MiB);
         auto code = std::async(std::launch::async, [&] { return upload(task); });
-        EXPECT_TRUE(eventually([&] { return task->currentSize > 1_MiB; }));
+        EXPECT_TRUE(eventually([&] { return service.connectionsEnded() == 1; }));
         cache().book().pause({task->getlsid()});
         EXPECT_EQ(code.get(), task::StopRequested);
         service.clearFaults();
@@ -109,7 +110,7 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
         cache().refreshAccount(User, Cloud::Account);
         task = cache().at(task->getlsid());
         ASSERT_TRUE(task);
-        const QByteArray newer = isChanged ? bytes(4_MiB, quint32(name.size()) + 1) : content;
+        const QByteArray newer = isChanged ? bytes(Size, quint32(name.size()) + 1) : content;
         if (isChanged) writeFile(task->getlocalPath(), newer);
         if (name == "secretly changed.bin")
             same::noteStamp(*task.staticCast<CloudFile>(), fileStamp(task->getlocalPath()));

@@ -133,6 +133,10 @@ TEST_F(KilledTest, AnUploadGoesOnFromWhatHadArrived) {
         SCOPED_TRACE(stateRequest);
         service.forgetRequests();
         service.stallAfter(Step, {"/upload/", "POST", 1, Cuts + 1});
+        // The service has to notice a cut before it tells how much has arrived.
+        service.before({stateRequest, {}, 1, Requests::Always}, [this] {
+            EXPECT_TRUE(eventually([this] { return service.requests("/upload/") >= service.connectionsEnded(); }));
+        });
         std::thread line([&, file = task()] {
             const auto awaitStall = [&](int number) {
                 EXPECT_TRUE(eventually(

@@ -95,7 +95,8 @@ int FileUploader::openLocalFile() {
     file.close();
     // Small files never wait: they are sent soon, and most of them by quickSend().
     const bool mayWait = part.size > largestQuickSend;
-    const QString name = filePath + ' ' + QString::number(part.begin);
+    // The end of the range, because an upload by the classic API begins behind what has arrived.
+    const QString name = filePath + ' ' + QString::number(part.begin + part.size);
     if (mayWait && !UploadPlaces::ofProcess().take(this, name, part.size, [this] { notify(); })) {
         putOff();
         return TransferResult::Success;

@@ -95,7 +95,7 @@ int FileUploader::openLocalFile() {
     file.close();
     // Small files never wait: they are sent soon, and most of them by quickSend().
     const bool mayWait = part.size > largestQuickSend;
-    // The end of the range, because an upload by the classic API begins behind what has arrived.
+    // A continued upload has another beginning, but the same end.
     const QString name = filePath + ' ' + QString::number(part.begin + part.size);
     if (mayWait && !UploadPlaces::ofProcess().take(this, name, part.size, [this] { notify(); })) {
         putOff();

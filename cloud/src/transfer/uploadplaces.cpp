@@ -7,13 +7,16 @@
 namespace {
 
 constexpr qint64 AlmostSentMs = 1500;  // the next upload begins when the others need no longer than this
-constexpr qint64 TooLongMs = 10'000;   // an interruption shouldn't cost more than this
+constexpr qint64 TooLongMs = 10'000;   // an interruption of the line shouldn't cost more than this
 constexpr qint64 StuckMs = 5000;       // the others don't wait for an upload that has sent nothing for so long
 constexpr int MuchLarger = 4;          // an upload doesn't wait for others that have so many times as much to send
-constexpr int All = 1000;
+constexpr int All = 1000;              // more than there ever are
+
+// How long the speed is measured. New connections need some time until they are fast.
+constexpr qint64 MeasureMs = 500, FirstMs = 250, TrialMs = 1500;
+constexpr qint64 MsBetweenTrials = 120'000;
 constexpr int TrialFactor = 5;  // a trial allows so many times as many uploads
 constexpr double Faster = 1.4;  // it succeeds if the line becomes so many times as fast
-constexpr qint64 MeasureMs = 500, TrialMs = 1500, MsBetweenTrials = 120'000;
 
 qint64 steadyMs() {
     using namespace std::chrono;
@@ -125,8 +128,9 @@ void UploadPlaces::serve() {
 
 void UploadPlaces::measure() {
     const qint64 now = clock();
+    const qint64 enough = trial == Trial::None ? MeasureMs : trial == Trial::First ? FirstMs : TrialMs;
     if (moved == 0) since = now;
-    if (now - since < (trial == Trial::More ? TrialMs : MeasureMs)) return;
+    if (now - since < enough) return;
     const double before = std::exchange(latestSpeed, double(moved) / double(now - since));
     speed = std::max(latestSpeed, 0.7 * speed);  // the line isn't slower just because there was little to send
     since = now;
@@ -134,22 +138,24 @@ void UploadPlaces::measure() {
     judge(latestSpeed > Faster * before);
 }
 
-// Begins or ends a trial after a measurement. isFaster: the line has become faster since the one before.
+// Begins or ends a trial after a measurement. isFaster: the line is much faster than at the measurement before.
 void UploadPlaces::judge(bool isFaster) {
     switch (trial) {
         case Trial::None: {
             const int sending = countSending();
             const bool isAnyWaiting = sending < int(uploads.size());
-            // More may be sending than are useful, because they have almost been sent.
-            if (!isAnyWaiting || since < nextTrial || (sending > useful && msLeft() < 2 * AlmostSentMs)) return;
+            // If more are sending than are useful, the next ones have begun because the others have almost been sent.
+            if (!isAnyWaiting || (sending > useful && msLeft() < 2 * AlmostSentMs)) return;
+            if (since < nextTrial && 2 * speed > speedOfMany) return;
             trial = Trial::More;
             usefulBefore = useful;
             useful = TrialFactor * std::max(useful, sending);
             return;
         }
         case Trial::First:
-            if (isFaster) return;  // new connections need some time until they are fast
+            if (isFaster) return;
             useful = msLeft() <= TooLongMs ? int(uploads.size()) : 1;
+            if (int(uploads.size()) >= TrialFactor) nextTrial = since + MsBetweenTrials;
             break;
         case Trial::More:
             if (isFaster) break;
@@ -157,6 +163,7 @@ void UploadPlaces::judge(bool isFaster) {
             nextTrial = since + MsBetweenTrials;
     }
     trial = Trial::None;
+    speedOfMany = latestSpeed;
     withdrawSome();
 }
 

@@ -55,12 +55,13 @@ private:
     const Clock clock;
     std::mutex mutex;                 // guards everything below
     std::vector<Upload> uploads;      // by rank
-    std::map<QString, qint64> ranks;  // by name; also of uploads that have failed
+    std::map<QString, qint64> ranks;  // by name, also of uploads that have failed
     qint64 lastRank = 0;
-    int useful = 1;  // so many uploads at once make the line faster
-    int usefulBefore = 1;
+    int useful = 1;        // so many uploads at once make the line faster
+    int usefulBefore = 1;  // before the running trial
     Trial trial = Trial::None;
-    qint64 nextTrial = 0;               // not before this time
-    double speed = 0, latestSpeed = 0;  // in bytes per millisecond
-    qint64 since = 0, moved = 0;        // the running measurement: when it began, and the bytes sent since then
+    qint64 nextTrial = 0;  // not before this time, unless the line seems to need one
+    // Speeds are in bytes per millisecond. speedOfMany is that at the end of the latest trial.
+    double speed = 0, latestSpeed = 0, speedOfMany = 0;
+    qint64 since = 0, moved = 0;  // the running measurement: when it began, and the bytes sent since then
 };

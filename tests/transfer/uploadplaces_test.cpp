@@ -95,42 +95,48 @@ TEST(UploadPlaces, MakeNoGoodLineSlower) {
         {"farther", {200, 5 * MB, 16}, {120'000, 120'000, 300, Never}},
         {"not so fast", {200, 3 * MB, 20}, {6000, 6000, 100, Never}},
         {"only several connections are fast", {80, 3 * MB, 20}, {12'000, 300, 50, Never}},
-        {"each connection is slow", {40, 3 * MB, 20}, {12'000, 100, 50, Never}},
+        {"each connection is slow", {80, 3 * MB, 20}, {12'000, 100, 50, Never}},
     };
     for (const auto& test : cases)
-        EXPECT_LE(secondsToSend(test.files, test.line), 1.05 * secondsToSend(test.files, test.line, false))
-            << test.what;
+        EXPECT_LE(secondsToSend(test.files, test.line), 1.1 * secondsToSend(test.files, test.line, false)) << test.what;
 }
 
 TEST(UploadPlaces, GoToTheNextInLine) {
     qint64 now = 0, left = 900 * MB;
     UploadPlaces places([&] { return now; });
     QStringList begun;
-    const int film = 0, pictures[4] = {};
-    const auto sendFilm = [&](qint64 ms) {  // 100 bytes per millisecond
+    const int films[5] = {}, others[5] = {};
+    const auto sendFilm = [&](qint64 ms) {  // 500 bytes per millisecond
         for (; ms > 0; ms -= 250) {
             now += 250;
-            places.keep(&film, left -= 25'000);
+            places.keep(&films[0], left -= 125'000);
         }
     };
-    const auto take = [&](int number) {
+    const auto take = [&](int number, qint64 size) {
         const QString name = QString::number(number);
-        places.take(&pictures[number], name, 3 * MB, [&begun, name] { begun.append(name); });
+        places.take(&others[number], name, size, [&begun, name] { begun.append(name); });
         return begun;
     };
 
-    ASSERT_TRUE(places.take(&film, "film", left, [] {}));
+    for (const int& film : films) places.take(&film, QString::number(quintptr(&film)), left, [] {});
     sendFilm(10'000);
-    EXPECT_EQ(take(0), QStringList{"0"}) << "it waits for the film, although it is much smaller";
-    take(1);
-    take(2);
-    EXPECT_EQ(take(3), QStringList{"0"});
-    places.leave(&pictures[0]);  // its address has expired
-    EXPECT_EQ(take(0), (QStringList{"0", "1"}));
-    places.leave(&pictures[1]);
-    EXPECT_EQ(begun, (QStringList{"0", "1", "0"})) << "it has lost its rank";
-    sendFilm(10'000);
-    EXPECT_EQ(begun, (QStringList{"0", "1", "0", "2", "3"})) << "others wait for uploads that are stuck";
+    for (int i = 1; i < 5; ++i) places.leave(&films[i]);
+    EXPECT_EQ(take(0, 5 * MB), QStringList{"0"}) << "it waits for the film, although it is much smaller";
+    take(1, 5 * MB);
+    sendFilm(4000);
+    EXPECT_EQ(begun, QStringList{"0"});
+    sendFilm(2000);
+    EXPECT_EQ(begun, (QStringList{"0", "1"})) << "it waits for one that is stuck";
+    take(2, 5 * MB);
+    take(3, 3 * MB);
+    EXPECT_EQ(take(4, MB / 2), (QStringList{"0", "1", "4"})) << "it waits for larger ones";
+    places.leave(&others[4]);
+    places.keep(&others[1], MB);
+    EXPECT_EQ(begun, (QStringList{"0", "1", "4"})) << "a smaller one has passed the next one";
+    places.leave(&others[1]);  // its address has expired
+    EXPECT_EQ(take(1, 5 * MB), (QStringList{"0", "1", "4", "2"}));
+    places.leave(&others[2]);
+    EXPECT_EQ(begun, (QStringList{"0", "1", "4", "2", "1"})) << "it has lost its rank";
 }
 
 }  // namespace

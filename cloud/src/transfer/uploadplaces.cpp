@@ -2,18 +2,19 @@
 
 #include <algorithm>
 #include <chrono>
+#include <limits>
 #include <utility>
 
 namespace {
 
-constexpr qint64 AlmostSentMs = 1500;  // the next upload begins when the others need no longer than this
-constexpr qint64 TooLongMs = 10'000;   // an interruption of the line shouldn't cost more than this
-constexpr qint64 StuckMs = 5000;       // the others don't wait for an upload that has sent nothing for so long
-constexpr int MuchLarger = 4;          // an upload doesn't wait for others that have so many times as much to send
-constexpr int All = 1000;              // more than there ever are
+constexpr qint64 AlmostSentMs = 500;  // the next upload begins when the others need no longer than this
+constexpr qint64 TooLongMs = 10'000;  // it also begins if all together need no longer than this
+constexpr qint64 StuckMs = 5000;      // the others don't wait for an upload that has sent nothing for so long
+constexpr int MuchLarger = 4;         // an upload doesn't wait for others that have so many times as much to send
+constexpr int All = 1000;             // more than there ever are
 
 // How long the speed is measured. New connections need some time until they are fast.
-constexpr qint64 MeasureMs = 500, FirstMs = 250, TrialMs = 1500;
+constexpr qint64 MeasureMs = 1000, FirstMs = 350, TrialMs = 1500;
 constexpr qint64 MsBetweenTrials = 120'000;
 constexpr int TrialFactor = 5;  // a trial allows so many times as many uploads
 constexpr double Faster = 1.4;  // it succeeds if the line becomes so many times as fast
@@ -36,7 +37,7 @@ bool UploadPlaces::take(const void* id, const QString& name, qint64 bytes, const
     if (uploads.empty()) {
         trial = Trial::First;
         useful = All;
-        speed = latestSpeed = 0;
+        speed = 0;
         moved = nextTrial = 0;
         since = clock();
     }
@@ -45,7 +46,7 @@ bool UploadPlaces::take(const void* id, const QString& name, qint64 bytes, const
         if (isNew) ++lastRank;
         const qint64 rank = known->second;
         const auto next = std::find_if(uploads.begin(), uploads.end(), [&](const Upload& a) { return a.rank > rank; });
-        uploads.insert(next, {id, name, rank, bytes, onTurn});
+        uploads.insert(next, {id, name, rank, bytes, bytes, onTurn});
     }
     serve();
     return find(id)->isSending;
@@ -85,8 +86,8 @@ std::vector<UploadPlaces::Upload>::iterator UploadPlaces::find(const void* id) {
     return std::find_if(uploads.begin(), uploads.end(), [&](const Upload& each) { return each.id == id; });
 }
 
-// Returns whether an upload of this size may send, too. `ms`: the others may still need so long.
-bool UploadPlaces::hasRoom(qint64 bytes, qint64 ms) const {
+// Returns whether an upload of this size may send, too.
+bool UploadPlaces::hasRoom(qint64 bytes) const {
     const qint64 now = clock();
     int others = 0;
     qint64 left = 0;
@@ -97,7 +98,8 @@ bool UploadPlaces::hasRoom(qint64 bytes, qint64 ms) const {
         ++others;
         left += each.left;
     }
-    return others < useful || double(left) < double(ms) * speedNow();
+    const double soon = speed * AlmostSentMs, longest = speed * TooLongMs;
+    return others < useful || double(left) < soon || double(left + bytes) < longest;
 }
 
 // Returns how long the uploads that are sending still need.
@@ -105,21 +107,22 @@ qint64 UploadPlaces::msLeft() const {
     qint64 left = 0;
     for (const Upload& each : uploads)
         if (each.isSending && !each.isWithdrawn) left += each.left;
-    return qint64(double(left) / std::max(speedNow(), 1e-3));
-}
-
-double UploadPlaces::speedNow() const {
-    return std::max(speed, double(moved) / double(std::max(clock() - since, MeasureMs / 2)));
+    return qint64(double(left) / std::max(speed, 1e-3));
 }
 
 int UploadPlaces::countSending() const {
     return int(std::count_if(uploads.begin(), uploads.end(), [](const Upload& each) { return each.isSending; }));
 }
 
-// Lets waiting uploads begin.
+// Lets waiting uploads begin. While one has to wait, only much smaller ones may pass it.
 void UploadPlaces::serve() {
+    qint64 largest = std::numeric_limits<qint64>::max();
     for (Upload& each : uploads) {
-        if (each.isSending || !hasRoom(each.left, AlmostSentMs)) continue;
+        if (each.isSending || each.left > largest) continue;
+        if (!hasRoom(each.left)) {
+            largest = each.left / MuchLarger;
+            continue;
+        }
         each.isSending = true;
         each.movedAt = clock();
         each.onTurn();
@@ -129,13 +132,20 @@ void UploadPlaces::serve() {
 void UploadPlaces::measure() {
     const qint64 now = clock();
     const qint64 enough = trial == Trial::None ? MeasureMs : trial == Trial::First ? FirstMs : TrialMs;
-    if (moved == 0) since = now;
     if (now - since < enough) return;
-    const double before = std::exchange(latestSpeed, double(moved) / double(now - since));
-    speed = std::max(latestSpeed, 0.7 * speed);  // the line isn't slower just because there was little to send
+    if (moved == 0) {  // the line may be interrupted
+        since = now;
+        return;
+    }
+    const double latest = double(moved) / double(now - since);
+    const bool isFaster = latest > Faster * speed;
+    if (trial == Trial::First || speed == 0)
+        speed = std::max(latest, 0.7 * speed);
+    else
+        speed += (latest - speed) / 4;
     since = now;
     moved = 0;
-    judge(latestSpeed > Faster * before);
+    judge(isFaster);
 }
 
 // Begins or ends a trial after a measurement. isFaster: the line is much faster than at the measurement before.
@@ -145,7 +155,7 @@ void UploadPlaces::judge(bool isFaster) {
             const int sending = countSending();
             const bool isAnyWaiting = sending < int(uploads.size());
             // If more are sending than are useful, the next ones have begun because the others have almost been sent.
-            if (!isAnyWaiting || (sending > useful && msLeft() < 2 * AlmostSentMs)) return;
+            if (!isAnyWaiting || (sending > useful && msLeft() < TooLongMs)) return;
             if (since < nextTrial && 2 * speed > speedOfMany) return;
             trial = Trial::More;
             usefulBefore = useful;
@@ -153,8 +163,8 @@ void UploadPlaces::judge(bool isFaster) {
             return;
         }
         case Trial::First:
-            if (isFaster) return;
-            useful = msLeft() <= TooLongMs ? int(uploads.size()) : 1;
+            if (isFaster || msLeft() <= 2 * TooLongMs) return;
+            useful = 1;
             if (int(uploads.size()) >= TrialFactor) nextTrial = since + MsBetweenTrials;
             break;
         case Trial::More:
@@ -163,18 +173,18 @@ void UploadPlaces::judge(bool isFaster) {
             nextTrial = since + MsBetweenTrials;
     }
     trial = Trial::None;
-    speedOfMany = latestSpeed;
+    speedOfMany = speed;
     withdrawSome();
 }
 
 // Of the uploads that are sending, only those go on that need the least time. The others wait again.
 void UploadPlaces::withdrawSome() {
-    for (Upload& each : uploads) each.isWithdrawn = each.isSending;
+    for (Upload& each : uploads) each.isWithdrawn = each.isSending && each.left > each.size / 10 * 9;
     for (;;) {
         Upload* next = nullptr;
         for (Upload& each : uploads)
             if (each.isWithdrawn && (!next || each.left < next->left)) next = &each;
-        if (!next || !hasRoom(next->left, TooLongMs)) return;
+        if (!next || !hasRoom(next->left)) return;
         next->isWithdrawn = false;
     }
 }

@@ -32,7 +32,7 @@ private:
     struct Upload {
         const void* id;
         QString name;
-        qint64 rank, left;
+        qint64 rank, size, left;
         std::function<void()> onTurn;
         bool isSending = false;
         bool isWithdrawn = false;  // it is still sending, but should stop
@@ -43,9 +43,8 @@ private:
 
     // The caller of these functions holds `mutex`.
     std::vector<Upload>::iterator find(const void* id);
-    bool hasRoom(qint64 bytes, qint64 ms) const;
+    bool hasRoom(qint64 bytes) const;
     qint64 msLeft() const;
-    double speedNow() const;
     int countSending() const;
     void serve();
     void measure();
@@ -62,6 +61,6 @@ private:
     Trial trial = Trial::None;
     qint64 nextTrial = 0;  // not before this time, unless the line seems to need one
     // Speeds are in bytes per millisecond. speedOfMany is that at the end of the latest trial.
-    double speed = 0, latestSpeed = 0, speedOfMany = 0;
+    double speed = 0, speedOfMany = 0;
     qint64 since = 0, moved = 0;  // the running measurement: when it began, and the bytes sent since then
 };

@@ -151,12 +151,14 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
-// Tells the sanitizer: after waitForDone(), a thread sees everything that the pool's jobs have done.
+// Tells the sanitizer: a job sees everything that the thread which has started it had done. After waitForDone(), a
+// thread sees everything that the pool's jobs have done.
 void QThreadPool::start(QRunnable* job, int priority) {
     ORIGINAL(void, "_ZN11QThreadPool5startEP9QRunnablei", QThreadPool*, QRunnable*, int);
     struct Seen : QRunnable {
         Seen(QThreadPool* pool, QRunnable* job) : pool(pool), job(job) {}
         void run() override {
+            __tsan_acquire(this);
             const bool isOurs = job->autoDelete();
             job->run();
             if (isOurs) delete job;
@@ -165,7 +167,9 @@ void QThreadPool::start(QRunnable* job, int priority) {
         QThreadPool* const pool;
         QRunnable* const job;
     };
-    qt(this, new Seen(this, job), priority);
+    auto* const seen = new Seen(this, job);
+    __tsan_release(seen);
+    qt(this, seen, priority);
 }
 bool QThreadPool::waitForDone(int timeout) {
     ORIGINAL(bool, "_ZN11QThreadPool11waitForDoneEi", QThreadPool*, int);

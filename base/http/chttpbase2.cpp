@@ -1,11 +1,14 @@
 #include "base/http/chttpbase2.h"
 
+#include <algorithm>
 #include <new>
 
 #include "base/http/httpconnection.h"
 
 namespace {
 constexpr int DefaultTimeoutMs = 30000;
+constexpr long SlowestBytesPerSecond = 100;       // a single packet in several seconds is more
+constexpr long LongestExchange = 10;              // times the limit for silence
 constexpr int MaxAnswerSize = 512 * 1024 * 1024;  // much more than any answer has; a QByteArray holds at most 2 GiB
 
 size_t collectBody(char* data, size_t size, size_t count, void* target) {
@@ -18,6 +21,15 @@ size_t collectBody(char* data, size_t size, size_t count, void* target) {
         return 0;
     }
     return bytes;
+}
+
+// On a slow or busy line, a long answer may take minutes, and asking again wouldn't help. So the limit is for the time in
+// which next to nothing is sent or received.
+void limitSilence(CURL* curl, long ms) {
+    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ms);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, SlowestBytesPerSecond);
+    curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, std::max(ms / 1000, 1L));
+    curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, LongestExchange * ms);
 }
 
 int onProgress(void* mustEnd, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
@@ -52,7 +64,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
     if (connection.isUsable()) {
         CURL* curl = connection.handle();
         connection.setHeaders(headers);
-        curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, static_cast<long>(timeoutMs));
+        limitSilence(curl, timeoutMs);
         curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // accepts all compressions that libcurl knows
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &responseBody);

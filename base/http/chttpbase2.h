@@ -18,7 +18,8 @@ class CLOUD_API CHttpBase2 {
 public:
     using Headers = QMap<QString, QString>;
 
-    // clientSetting has no effect.
+    // `timeoutMs` limits the time to connect, and then each time in which nothing is sent or received. The whole request
+    // may take ten times as long. clientSetting has no effect.
     CHttpBase2(int clientSetting, int timeoutMs);
 
     // Sets the port for the next requests, instead of the one in the address. With -1 or 0 the address decides. Other

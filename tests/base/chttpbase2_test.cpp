@@ -150,6 +150,32 @@ TEST(CHttpBase2, FailuresHaveTheirNumbers) {
     EXPECT_NE(refused.error, "");
 }
 
+// On a slow or busy line, a long answer may take minutes.
+TEST(CHttpBase2, OnlySilenceTimesOutWhileAnAnswerArrives) {
+    QByteArray piece;
+    std::chrono::milliseconds pause, duration;
+    LoopbackServer server([&](const auto&) -> Answer {
+        const auto end = std::chrono::steady_clock::now() + duration;
+        return {"HTTP/1.1 200 OK\r\n\r\n", true, [&, end] {
+                    std::this_thread::sleep_for(pause);
+                    return std::chrono::steady_clock::now() < end ? piece : QByteArray();
+                }};
+    });
+    struct Case {
+        const char* what;
+        int timeoutMs, bytes, pauseMs, durationMs, result;
+    };
+    for (const Case& each : {Case{"takes longer than the limit for silence", 1000, 10000, 10, 1500, 0},
+                             {"is as good as silent", 500, 1, 100, 60000, transport::TimedOut},
+                             {"never ends", 200, 10000, 10, 60000, transport::TimedOut}}) {
+        piece = QByteArray(each.bytes, 'x');
+        pause = std::chrono::milliseconds(each.pauseMs);
+        duration = std::chrono::milliseconds(each.durationMs);
+        EXPECT_EQ(post(server.url(), "{}", {}, 0, each.timeoutMs).code, each.result) << each.what;
+        server.waitUntilClosed();
+    }
+}
+
 TEST(CHttpBase2, ThePortApartWins) {
     LoopbackServer server([](const auto&) { return Answer{LoopbackServer::ok("yes")}; });
     EXPECT_EQ(post("http://127.0.0.1:1/", "", {}, server.port).body, "yes");

@@ -36,6 +36,15 @@ QByteArray readBytes(int socket, QByteArray& buffer, int wanted) {
     buffer.remove(0, wanted);
     return found;
 }
+
+bool sendAll(int socket, const QByteArray& bytes) {
+    for (int sent = 0; sent < bytes.size();) {
+        const ssize_t count = ::send(socket, bytes.constData() + sent, bytes.size() - sent, MSG_NOSIGNAL);
+        if (count <= 0) return false;
+        sent += static_cast<int>(count);
+    }
+    return true;
+}
 }  // namespace
 
 LoopbackServer::LoopbackServer(Handler handler, int mostOfABody)
@@ -96,11 +105,11 @@ void LoopbackServer::serve(int socket) {
         const int length = request.headers.value("content-length").toInt();
         request.body = readBytes(socket, buffer, qMin(length, mostOfABody));
         const Answer answer = handler(request);
-        for (int sent = 0; sent < answer.bytes.size();) {
-            const ssize_t count =
-                ::send(socket, answer.bytes.constData() + sent, answer.bytes.size() - sent, MSG_NOSIGNAL);
-            if (count <= 0) break;
-            sent += static_cast<int>(count);
+        bool isSent = sendAll(socket, answer.bytes);
+        while (answer.more && isSent) {
+            const QByteArray bytes = answer.more();
+            if (bytes.isEmpty()) break;
+            isSent = sendAll(socket, bytes);
         }
         if (length > mostOfABody) {  // closing with unread bytes could make the client lose the answer
             ::shutdown(socket, SHUT_WR);

@@ -21,6 +21,8 @@ public:
     struct Answer {
         QByteArray bytes;
         bool close = false;  // true: the connection is closed after these bytes
+        // If it is set, it is called for further bytes, until it returns none or the client has gone.
+        std::function<QByteArray()> more = nullptr;
     };
     using Handler = std::function<Answer(const Request&)>;
 

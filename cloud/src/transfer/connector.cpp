@@ -1,8 +1,12 @@
 #include "connector.h"
 
+#include <QHash>
 #include <QNetworkSession>
+#include <algorithm>
 
+#include "base/async/guarded.h"
 #include "platform/freefiles.h"
+#include "platform/lasting.h"
 #include "platform/tcpstream.h"
 
 namespace {
@@ -15,16 +19,52 @@ void registerSessionType() {
     Q_UNUSED(type)
 }
 QT_WARNING_POP
+
+constexpr int PatienceMs = 250;  // what RFC 8305 recommends
+constexpr int MaxRememberedNames = 256;
+
+// The addresses that have answered although they weren't tried first, by the name of their server. From then on they
+// are tried first. Otherwise each new connection would wait for the same dead address.
+// Never destroyed, because transfers may still be running when the process exits.
+Guarded<QHash<QString, QHostAddress>>& answering() { return lasting<answering>(); }
+
+void remember(const QString& name, const QHostAddress& address) {
+    const auto known = answering().hold();
+    if (known->size() >= MaxRememberedNames) known->clear();
+    known->insert(name, address);
+}
+
+// Returns the addresses in the order in which they are to be tried. If IPv6 is broken, none of a server's addresses for
+// IPv6 answers. So the addresses for IPv4 and IPv6 take turns.
+QList<QHostAddress> inOrder(const QString& name, const QList<QHostAddress>& found) {
+    QList<QHostAddress> ofFirstKind, others, result;
+    for (const QHostAddress& each : found)
+        (each.protocol() == found.first().protocol() ? ofFirstKind : others).append(each);
+    for (int i = 0; i < found.size(); ++i) result << ofFirstKind.mid(i, 1) << others.mid(i, 1);
+    const QHostAddress best = answering()->value(name);
+    if (result.removeOne(best)) result.prepend(best);
+    return result;
+}
+
+// Returns the socket that has the connection. With a proxy, Qt has it in a second socket inside the first one.
+const QTcpSocket& holderOf(const QTcpSocket& tcp) {
+    const QTcpSocket* inner = tcp.findChild<QTcpSocket*>();
+    return inner ? *inner : tcp;
+}
 }  // namespace
 
-Connector::Connector(const Origin& origin) : origin(origin) {
+Connector::Connector(const Origin& origin)
+    : origin(origin),
+      usesProxy(origin.proxy.type() != QNetworkProxy::NoProxy),
+      peer(usesProxy ? origin.proxy.hostName() : origin.host) {
     registerSessionType();
-    tcp.setProxy(origin.proxy);
-    connect(&tcp, &QTcpSocket::connected, this, &Connector::onTcpConnected);
-    connect(&tcp, &QTcpSocket::errorOccurred, this, [this](QAbstractSocket::SocketError error) {
-        const bool isDenied =
-            error == QAbstractSocket::SocketAccessError && this->origin.proxy.type() != QNetworkProxy::NoProxy;
-        fail(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
+    patience.setSingleShot(true);
+    connect(&patience, &QTimer::timeout, this, [this] {
+        // A proxy that has answered may need longer to reach the server. Then another address of it wouldn't help.
+        const bool hasAnswer = std::any_of(attempts.begin(), attempts.end(), [](const auto& tcp) {
+            return holderOf(*tcp).state() == QAbstractSocket::ConnectedState;
+        });
+        if (!hasAnswer) tryNextAddress();
     });
 }
 
@@ -32,7 +72,43 @@ Connector::Connector(const Origin& origin) : origin(origin) {
 // function first checks that the process can open more files.
 void Connector::start() {
     if (!hasFreeFiles()) return fail(QAbstractSocket::SocketResourceError, "too many open files");
-    tcp.connectToHost(origin.host, origin.port);
+    addresses = {QHostAddress(peer)};
+    if (!addresses.first().isNull()) return tryNextAddress();
+    QHostInfo::lookupHost(peer, this, SLOT(onFound(QHostInfo)));
+}
+
+void Connector::onFound(const QHostInfo& host) {
+    addresses = inOrder(peer, host.addresses());
+    if (!addresses.isEmpty()) return tryNextAddress();
+    fail(usesProxy ? QAbstractSocket::ProxyNotFoundError : QAbstractSocket::HostNotFoundError, host.errorString());
+}
+
+void Connector::tryNextAddress() {
+    if (addresses.isEmpty() || (openAttempts > 0 && !hasFreeFiles())) return;
+    const QHostAddress address = addresses.takeFirst();
+    attempts.push_back(std::make_unique<QTcpSocket>());
+    QTcpSocket& tcp = *attempts.back();
+    connect(&tcp, &QTcpSocket::connected, this, [this, &tcp, address] {
+        if (&tcp != attempts.front().get()) remember(peer, address);
+        onTcpConnected(tcp);
+    });
+    connect(&tcp, &QTcpSocket::errorOccurred, this,
+            [this, &tcp](QAbstractSocket::SocketError error) { onTcpFailed(tcp, error); });
+    ++openAttempts;
+    if (!addresses.isEmpty()) patience.start(PatienceMs);
+    QNetworkProxy proxy = origin.proxy;
+    if (usesProxy) proxy.setHostName(address.toString());
+    tcp.setProxy(proxy);
+    tcp.connectToHost(usesProxy ? origin.host : address.toString(), origin.port);
+}
+
+void Connector::onTcpFailed(QTcpSocket& tcp, QAbstractSocket::SocketError error) {
+    tcp.disconnect(this);
+    --openAttempts;
+    if (!addresses.isEmpty()) return tryNextAddress();
+    if (openAttempts > 0) return;
+    const bool isDenied = error == QAbstractSocket::SocketAccessError && usesProxy;
+    fail(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
 }
 
 void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {
@@ -40,14 +116,17 @@ void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {
     emit failed(error);
 }
 
-Connector::~Connector() { tcp.disconnect(this); }
+Connector::~Connector() {
+    for (const auto& tcp : attempts) tcp->disconnect(this);
+}
 
-void Connector::onTcpConnected() {
-    // With a proxy, Qt has the connection in a second socket inside the first one.
-    const QTcpSocket* holder = tcp.findChild<QTcpSocket*>();
-    const int socket = tcpstream::takeOver((holder ? holder : &tcp)->socketDescriptor());
-    tcp.disconnect(this);
-    tcp.abort();  // closes only Qt's handle, ours is a copy
+void Connector::onTcpConnected(const QTcpSocket& tcp) {
+    const int socket = tcpstream::takeOver(holderOf(tcp).socketDescriptor());
+    patience.stop();
+    for (const auto& each : attempts) {
+        each->disconnect(this);
+        each->abort();  // closes only Qt's handle, ours is a copy
+    }
     if (socket < 0) {
         return fail(QAbstractSocket::SocketResourceError, "no handle for the connection");
     }

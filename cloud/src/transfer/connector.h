@@ -2,10 +2,17 @@
 // Connector opens a connection to a server: name look-up, proxy, TCP and, if wanted, TLS. It lives on the thread of the
 // exchange that needs the connection, and uses the event loop there. In the end it sends one signal, connected() or
 // failed().
+//
+// A server or proxy can have several addresses, and some of them may not answer. That is common where IPv6 is broken. So
+// if an address hasn't answered after a moment, the next one is tried, too. The first connection is used.
+#include <QHostAddress>
+#include <QHostInfo>
 #include <QObject>
 #include <QSocketNotifier>
 #include <QTcpSocket>
+#include <QTimer>
 #include <memory>
+#include <vector>
 
 #include "connection.h"
 
@@ -24,15 +31,25 @@ signals:
     void connected();
     void failed(QAbstractSocket::SocketError error);
 
+private slots:
+    void onFound(const QHostInfo& host);
+
 private:
-    void onTcpConnected();
+    void tryNextAddress();
+    void onTcpFailed(QTcpSocket& tcp, QAbstractSocket::SocketError error);
+    void onTcpConnected(const QTcpSocket& tcp);
     void shakeHands();
     void fail(QAbstractSocket::SocketError error, const QString& text);
 
     const Origin origin;
-    // Qt's socket only makes the connection: it looks up names, tries every address and talks to proxies. Then
+    const bool usesProxy;
+    const QString peer;             // name of the server, or of the proxy if there is one
+    QList<QHostAddress> addresses;  // those of `peer` that haven't been tried yet
+    QTimer patience;                // when it ends, the next address is tried
+    // Qt's sockets only make the connection, one for each address that is tried. They also talk to proxies. Then
     // `connection` takes over, because it copies the data less often and can be used on other threads.
-    QTcpSocket tcp;
+    std::vector<std::unique_ptr<QTcpSocket>> attempts;
+    int openAttempts = 0;  // those that haven't failed
     std::unique_ptr<Connection> connection;
     QString failureText;
     std::unique_ptr<QSocketNotifier> readable, writable;  // declared last, to be destroyed before the connection

@@ -1,0 +1,91 @@
+// A server may have addresses that don't answer. Broken IPv6 is a common reason.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <netdb.h>
+
+#include "base/http/cproxywrapper.h"
+#include "cloud/src/transfer/idleconnections.h"
+#include "exchanges.h"
+#include "loopback.h"
+#include "proxy.h"
+
+// Replaces the system's function. The name "2.1.test" has the addresses 127.0.0.2 and 127.0.0.1, in this order.
+extern "C" Q_DECL_EXPORT int getaddrinfo(const char* name, const char* port, const addrinfo* hints, addrinfo** found) {
+    static const auto lookUp = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!QByteArray(name).endsWith(".test")) return lookUp(name, port, hints, found);
+    for (const QByteArray& last : QByteArray(name).chopped(5).split('.')) {
+        if (const int failure = lookUp("127.0.0." + last, port, hints, found)) return failure;
+        while (*found) found = &(*found)->ai_next;
+    }
+    return 0;
+}
+
+namespace {
+// A listener that has room for one connection, which nobody accepts. So it doesn't answer a second one.
+struct SilentAddress {
+    SilentAddress(int last, quint16 port) {
+        sockaddr_in address = loopback(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK - 1 + quint32(last));
+        const auto* const place = reinterpret_cast<const sockaddr*>(&address);
+        EXPECT_EQ(0, ::bind(listener, place, sizeof address));
+        EXPECT_EQ(0, ::listen(listener, 0));
+        EXPECT_EQ(0, ::connect(only, place, sizeof address));
+    }
+    ~SilentAddress() {
+        ::close(only);
+        ::close(listener);
+    }
+    bool accepts() const { return ::accept(listener, nullptr, nullptr) >= 0; }
+
+    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0), only = ::socket(AF_INET, SOCK_STREAM, 0);
+};
+
+struct SilentAddresses : testing::Test {
+    void download(const QString& host) {
+        SCOPED_TRACE(host.toStdString());
+        idleconnections::closeAll();
+        url.setHost(host);
+        EXPECT_EQ(0, downloadWhole(url.toString(), kit.path("a")).code);
+        EXPECT_TRUE(remote == readFile(kit.path("a")));
+    }
+
+    TransferKit kit;
+    const QByteArray remote = noise(1000);
+    QUrl url = (kit.cloud.put("a.bin", remote), kit.cloud.downloadAddress("a.bin"));
+};
+}  // namespace
+
+TEST_F(SilentAddresses, HoldUpNoTransfer) {
+    const quint16 port = quint16(url.port());
+    const SilentAddress second(2, port), third(3, port);
+    // Only 127.0.0.1 serves. 127.0.0.2 and 127.0.0.3 are silent, 127.0.0.4 refuses.
+    for (const char* const host : {"2.1.test", "1.2.test", "2.1.3.test", "2.3.1.test", "4.2.1.test", "2.4.1.3.test"})
+        download(host);
+
+    // The next connection begins with the address that has answered, even if the first one would answer by now.
+    EXPECT_TRUE(second.accepts());
+    download("2.1.test");
+    EXPECT_FALSE(second.accepts());
+}
+
+TEST_F(SilentAddresses, LetAStopEndTheConnecting) {
+    const quint16 port = quint16(url.port());
+    const SilentAddress second(2, port), third(3, port);
+    url.setHost("2.3.test");
+    writeFile(kit.path("a"), {});
+    int looks = 0;  // the transfer looks several times a second, so both addresses are being tried when it ends
+    const Outcome stopped = ::download({url.toString(), kit.path("a"), 0, 99, 0, [&] { return ++looks > 6; }});
+    EXPECT_EQ(TransferResult::StopRequested, stopped.code);
+}
+
+TEST_F(SilentAddresses, OfAProxyHoldUpNoTransfer) {
+    TestProxy proxy{quint16(url.port())};
+    const SilentAddress second(2, proxy.port());
+    auto& wrapper = *Singleton<CProxyWrapper>::instance();
+    for (const auto kind : {QNetworkProxy::HttpProxy, QNetworkProxy::Socks5Proxy}) {
+        const char* const name = kind == QNetworkProxy::HttpProxy ? "2.1.test" : "2.4.1.test";
+        wrapper.setProxy(QNetworkProxy(kind, name, proxy.port()));
+        download("cloud.example");  // only the proxy knows this host
+    }
+    wrapper.setProxy(QNetworkProxy(QNetworkProxy::DefaultProxy));
+}

@@ -9,6 +9,8 @@
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
+#include "cache/sameness.h"
+#include "cloud/src/transfer/uploadplaces.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
@@ -90,15 +92,18 @@ TEST_P(ClassicTransfersTest, FilesOfAnySizeAreUploadedAndEndAMomentLater) {
     }
 }
 
+// If the file has changed meanwhile, the upload begins again. If the change can't be seen by the file's stamp, the
+// service refuses the mixed content by its digest.
 TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
-    for (const bool isChanged : {false, true}) {
-        SCOPED_TRACE(isChanged);
-        const QString name = isChanged ? "changed.bin" : "same.bin";
-        const QByteArray content = bytes(4_MiB, 2 + isChanged);
+    constexpr qint64 Size = 16_MiB;  // more than the connection's buffers hold
+    for (const QString name : {"same.bin", "changed.bin", "secretly changed.bin"}) {
+        SCOPED_TRACE(name.toStdString());
+        const bool isChanged = name != "same.bin";
+        const QByteArray content = bytes(Size, quint32(name.size()));
         auto task = addShared(put(name, content));
-        service.slow(2_MiB, {{}, "POST", 1, Requests::Always});
+        service.stallAfter(2_MiB);
         auto code = std::async(std::launch::async, [&] { return upload(task); });
-        EXPECT_TRUE(eventually([&] { return task->currentSize > 1_MiB; }));
+        EXPECT_TRUE(eventually([&] { return service.connectionsEnded() == 1; }));
         cache().book().pause({task->getlsid()});
         EXPECT_EQ(code.get(), task::StopRequested);
         service.clearFaults();
@@ -106,8 +111,10 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
         cache().refreshAccount(User, Cloud::Account);
         task = cache().at(task->getlsid());
         ASSERT_TRUE(task);
-        const QByteArray newer = isChanged ? bytes(4_MiB, 4) : content;
+        const QByteArray newer = isChanged ? bytes(Size, quint32(name.size()) + 1) : content;
         if (isChanged) writeFile(task->getlocalPath(), newer);
+        if (name == "secretly changed.bin")
+            same::noteStamp(*task.staticCast<CloudFile>(), fileStamp(task->getlocalPath()));
         startAgain(task);
         service.forgetRequests();
         EXPECT_EQ(upload(task), 0);
@@ -115,7 +122,28 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
         EXPECT_TRUE(isFinished(task));
         EXPECT_TRUE(space().read(name) == newer);
     }
-    EXPECT_EQ(space().tree().size(), 2u);
+    EXPECT_EQ(space().tree().size(), 3u);
+}
+
+// An upload fails after three tries. But it is no failure if another upload has to be sent first.
+TEST_P(ClassicTransfersTest, ALostTurnCostsNoTry) {
+    const QByteArray content = bytes(16_MiB);
+    const auto task = addShared(put("film.mp4", content));
+    UploadPlaces& places = UploadPlaces::ofProcess();
+    const int other = 0;
+    service.fail(500, {"/upload/", "POST", 1, 2});
+    service.before({"getSyncUploadTaskInfo", {}, 2}, [&] {
+        service.stallAfter(0, {"/upload/", "POST"});
+        places.take(&other, "other", 1_MiB, [] {});
+    });
+    service.before({"getSyncUploadTaskInfo", {}, 3}, [&] { places.leave(&other); });
+    auto code = std::async(std::launch::async, [&] { return upload(task); });
+    for (qint64 left = 1_MiB; code.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready;)
+        places.keep(&other, --left);
+    places.leave(&other);
+    EXPECT_EQ(code.get(), 0);
+    EXPECT_EQ(service.requests("getSyncUploadTaskInfo"), 3);
+    EXPECT_TRUE(space().read("film.mp4") == content);
 }
 
 // Reading a large file for its digest takes minutes. If it is paused meanwhile, nothing may be sent.

@@ -120,6 +120,75 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
     }
 }
 
+// The line is cut twice, and doesn't work again at once. Then the process is killed. After each interruption, the upload
+// has to go on with the first byte that the service lacks.
+TEST_F(KilledTest, AnUploadGoesOnFromWhatHadArrived) {
+    constexpr qint64 Step = 2_MiB, Size = 12 * Step;
+    constexpr int Cuts = 2;
+    const QByteArray content = noise(Size);
+    const QString path = put("film.mp4", content);
+    const auto goesOn = [&](const char* stateRequest, const std::function<qint64()>& upload,
+                            const std::function<QSharedPointer<CloudFile>()>& task,
+                            const std::function<void()>& pause) {
+        SCOPED_TRACE(stateRequest);
+        service.forgetRequests();
+        service.stallAfter(Step, {"/upload/", "POST", 1, Cuts + 1});
+        // The service has to notice a cut before it tells how much has arrived.
+        service.before({stateRequest, {}, 1, Requests::Always}, [this] {
+            EXPECT_TRUE(eventually([this] { return service.requests("/upload/") >= service.connectionsEnded(); }));
+        });
+        std::thread line([&, file = task()] {
+            const auto awaitStall = [&](int number) {
+                EXPECT_TRUE(eventually(
+                    [&] { return service.connectionsEnded() == number && file->currentSize > (number - 1) * Step; }));
+            };
+            for (int cut = 1; cut <= Cuts; ++cut) {
+                awaitStall(cut);
+                service.loseAnswer({stateRequest, {}, 1, 5});
+                service.dropConnections();
+            }
+            awaitStall(Cuts + 1);
+            kill();
+            pause();
+        });
+        upload();
+        line.join();
+        service.dropConnections();  // the service would wait for the killed process
+        EXPECT_TRUE(eventually([&] { return service.requests("/upload/") == Cuts + 1; }));
+        service.clearFaults();
+        restart();
+        EXPECT_EQ(upload(), 0);
+        const QList<Cloud::Seen> requests = service.seen("/upload/");
+        EXPECT_EQ(requests.size(), Cuts + 2);
+        for (int i = 0; i < requests.size(); ++i)
+            EXPECT_EQ(requests[i].headers["range"], QString("bytes=%1-%2").arg(i * Step).arg(Size - 1).toLatin1());
+    };
+
+    const auto entry = tree().makeUploadNode(drive, path, dir.path());
+    ASSERT_EQ(tree().addUploadNode({entry}), 0);
+    const int id = entry->id;
+    goesOn(
+        "IUploadAndDownload", [&] { return manager().uploadEx(id); }, [&] { return tree().getCloudFileById(id); },
+        [&] { tree().entries().book().pause(TreeEntries::keys({id})); });
+    EXPECT_TRUE(service.read("film.mp4") == content);
+    service.drive().remove("film.mp4");  // otherwise the service would have the content already
+
+    for (const int space : {FamilySpace, GroupSpace}) {
+        Drive there = space == FamilySpace ? service.family("Home") : service.group("Hikers");
+        const auto made = addUpload(path);
+        made->businessType = space;
+        made->setbusinessRootSid(space == FamilySpace ? service.familyId("Home") : service.groupId("Hikers"));
+        made->setpsid(space == FamilySpace ? QString(Root) : made->getbusinessRootSid());
+        cache().rows().now({{made, {CloudDiskDb::businessType, CloudDiskDb::businessRootSid, CloudDiskDb::psid}}});
+        const QString lsid = made->getlsid();
+        goesOn(
+            "getSyncUploadTaskInfo", [&] { return CloudDiskManager::instance()->uploadEx(lsid, {}); },
+            [&] { return cache().getCloudFileByLsid(lsid); }, [&] { cache().book().pause({lsid}); });
+        EXPECT_TRUE(there.read("film.mp4") == content);
+        there.remove("film.mp4");
+    }
+}
+
 TEST_F(KilledTest, ADownloadGoesOnFromWhatHadArrived) {
     constexpr qint64 Size = 8'000'000;
     const QByteArray content = noise(Size);

@@ -39,5 +39,6 @@ private:
     const Target m_target;
     QString m_copy;            // id of the file that an earlier request has created, though its answer got lost
     bool m_isOffered = false;  // keepOffer() of this run has stored the digest in the row
+    bool m_isCut = false;      // the latest transfer has been interrupted after some bytes
     qint64 m_furthest = 0;     // the most bytes that the service has reported for this upload
 };

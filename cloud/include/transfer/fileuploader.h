@@ -47,6 +47,8 @@ Q_SIGNALS:
     // Tells how many bytes of the body have been sent. For a range, the number goes back to 0 when an attempt fails.
     // For a whole file it never falls.
     void bytesWritten(qlonglong bytes);
+    // The attempt ends without a failure, because it is the turn of other uploads. Another attempt follows.
+    void turnLost();
 
 private:
     struct Part {

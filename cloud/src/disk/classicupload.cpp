@@ -17,6 +17,7 @@
 #include "net/businesstype.h"
 #include "net/classic/cloudnet.h"
 #include "net/endpoint.h"
+#include "net/patience.h"
 #include "net/pds/pdsrequests.h"
 #include "net/serviceclock.h"
 #include "net/spaces/cloudfamilynet.h"
@@ -24,6 +25,7 @@
 
 constexpr int TakeFreeName = 2;
 constexpr int MsForLastAnswer = 3000;
+constexpr int TriesAfterCut = 10;  // at least a second apart
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
@@ -112,6 +114,9 @@ qint64 ClassicUpload::findMoved() {
 }
 
 qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {
+    // After a cut, the line may be down for some seconds.
+    const Patience patience([this] { return isStopped(); }, Patience::Harmless,
+                            m_isCut ? TriesAfterCut : int(Patience::Tries));
     const qint64 code = m_target.client->getSyncUploadTaskInfo(m_file, state);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << "upload task was get failure. task ID = " << m_file->gettaskId()
@@ -291,10 +296,22 @@ qint64 ClassicUpload::send() {
                         quickPost(
                             request.url, m_path, m_stamp.size, [&] { return !mustEnd(true); }, headers);
     qint64 code = task::Ok;
+    m_isCut = false;
     if (!isSent) {
         FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1,
-                              [&] { return mustEnd(uploader.awaitsAnswer()); });
+                              [&] { return m_isCut || mustEnd(uploader.awaitsAnswer()); });
+        // After an interruption, the uploader would send its whole range again. So it has to stop then, and the next
+        // attempt sends only what the service lacks.
+        qint64 sent = 0;
+        QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qlonglong bytes) {
+            m_isCut = bytes < sent;
+            if (!m_isCut) sent = bytes;
+        });
+        // This isn't a failure, so it costs no try, even if the service counts none of the bytes.
+        QObject::connect(&uploader, &FileUploader::turnLost, &uploader, [this] { resetTries(); });
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
+        if (m_isCut) reach(request.pos + sent);
+        if (m_isCut && code == task::StopRequested && !isStopped()) code = TransferResult::NetworkFailure;
     } else if (hasChanged()) {
         code = result::FileChanged;
     }

@@ -235,7 +235,10 @@ void FileUploader::reportProgress() {
     if (!isExchanging()) return;
     const qint64 arrived = qMax<qint64>(sent - connection().unsentBytes(), 0);
     const bool mayGoOn = places.keep(this, part.size - arrived);
-    if (!mayGoOn && !awaitsAnswer()) return closeSocket(End::Again);
+    if (!mayGoOn && !awaitsAnswer()) {
+        emit turnLost();
+        return closeSocket(End::Again);
+    }
     report(qMax(reported, arrived));
 }
 

@@ -142,6 +142,23 @@ TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
         for (int request = 1; request <= together * requestsOfEach; ++request) check(together, request);
 }
 
+// On a slow line, a worker that has taken several tiny files gives back those whose turn comes late. The service hasn't
+// been asked to create these yet, so their next upload needn't search for them there.
+TEST_F(MountTransfers, AFileWhoseTurnComesLateIsntSearchedFor) {
+    constexpr auto TooLong = std::chrono::milliseconds(1100);  // beginUploads() begins no further file after a second
+    TaskBook::Tasks tasks;
+    for (const char* name : {"a", "b", "c"}) tasks << addUpload(put(QString("up/") + name, name));
+    auto runs =
+        mapped<QVector<TaskRunPtr>>(tasks, [](const auto& task) { return TaskRun::take(cache(), task->getlsid()); });
+    service.before({"/file/create"}, [&] { std::this_thread::sleep_for(TooLong); });
+    EXPECT_LT(disk().beginUploads(runs).size(), runs.size());
+    runs.clear();
+    service.forgetRequests();
+    for (const auto& task : tasks) EXPECT_EQ(disk().uploadEx(task->id), 0);
+    EXPECT_EQ(service.requests("/file/list"), 0);
+    EXPECT_EQ(service.mounted().tree(), localTree(dir.filePath("up")));
+}
+
 TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
     for (const bool isRestarted : {false, true}) {
         SCOPED_TRACE(isRestarted);

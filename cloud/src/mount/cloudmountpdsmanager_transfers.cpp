@@ -72,6 +72,10 @@ QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& ru
         const CloudFileBase& file = *run->task();
         codes.append(upload(file.id, announced.value(file.getlsid()), &MountUpload::begin));
     }
+    // The service hasn't been asked to create the files that are left. So forget the hashes that announce() has stored
+    // for them. Otherwise each of their next uploads would first search the folder for its file.
+    for (int i = codes.size(); i < runs.size(); i++)
+        if (announced.contains(runs[i]->task()->getlsid())) forgetAnnounced(drive(), runs[i]->task());
     return codes;
 }
 

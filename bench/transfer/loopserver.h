@@ -22,7 +22,7 @@ inline const QByteArray& pattern() {
 class LoopServer : cloudservice::Site {
 public:
     explicit LoopServer(const QString& caFile) {  // the file gets the certificate that clients have to trust
-        cloudservice::Authority authority;
+        cloudservice::Authority authority("127.0.0.1");
         QFile file(caFile);
         if (file.open(QFile::WriteOnly)) file.write(authority.pem());
         ports[0] = server.listen({}, 0);

@@ -55,7 +55,7 @@ void shakeHandsAgain(SSL* ssl) {
 
 TEST(Renegotiation, DisturbsNoTransfer) {
     TransferKit kit;
-    cloudservice::Authority authority;
+    cloudservice::Authority authority("127.0.0.1");
     const auto context = authority.issue(cloudservice::Authority::Certificate::Good);
     SSL_CTX_set_max_proto_version(context.get(), TLS1_2_VERSION);  // later versions have no second handshake
     SSL_CTX_clear_mode(context.get(), SSL_MODE_AUTO_RETRY);

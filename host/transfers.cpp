@@ -11,6 +11,7 @@
 #include "host/interruption.h"
 #include "host/terminal.h"
 #include "net/businesstype.h"
+#include "net/patience.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
 
@@ -271,6 +272,9 @@ QStringList Transfers::adviceOnMissing() {
 }
 
 void Transfers::follow() {
+    // The requests that look whether all has arrived get several tries. Otherwise one lost answer would make the
+    // command fail, and the user would upload everything a second time.
+    const Patience patience(isInterrupted);
     notes.haveAsked(!missing.contains({}));
     notes.save();
     const auto obey = [this](const QStringList& words) { return command(words); };

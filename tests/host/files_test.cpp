@@ -402,6 +402,17 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
 }
 
+// On a line that is cut now and then, answers get lost. If the command failed then, the user would type it again and
+// get a second copy.
+TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughAnAnswerGetsLost) {
+    write("tree/good", "text");
+    write("tree/ ", "text");
+    EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
+    QFile::remove(path("tree/ "));
+    service.loseAnswer({"/file/list"});
+    succeed({"put", "tree"});
+}
+
 // Because of new permissions, the second "put" looks at all files again, and is killed meanwhile. The next one must
 // still name the file that was deleted in the cloud.
 TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {

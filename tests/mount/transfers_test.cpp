@@ -5,6 +5,7 @@
 #include "base/results.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
+#include "disk/taskfacts.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mounttest.h"
@@ -43,6 +44,11 @@ protected:
         if (!folder) return;
         for (const QString& name : QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
             sendAll(path + '/' + name, task);
+    }
+    // Returns how many uploads have begun.
+    static int begin(const TaskBook::Tasks& tasks) {
+        const auto takeRun = [](const CloudFileBasePtr& task) { return TaskRun::take(cache(), task->getlsid()); };
+        return disk().beginUploads(mapped<QVector<TaskRunPtr>>(tasks, takeRun)).size();
     }
     static void fetch(const CloudFileBasePtr& task) { EXPECT_EQ(disk().download(task->id, {}), 0); }
     void fetchAll(const QString& sid, const QString& name, const QString& to) {
@@ -121,9 +127,7 @@ TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
             });
             if (isServed) service.loseAnswer({"/", {}, request});
             service.fail(503, {"/", {}, request + isServed, Requests::Always});
-            if (together > 1)
-                disk().beginUploads(mapped<QVector<TaskRunPtr>>(
-                    tasks, [](const auto& task) { return TaskRun::take(cache(), task->getlsid()); }));
+            if (together > 1) begin(tasks);
             for (const auto& task : tasks) disk().uploadEx(task->id);
             service.clearFaults();
             ASSERT_FALSE(left.isEmpty());
@@ -134,12 +138,41 @@ TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
             for (auto file = left.begin(); file != left.end(); ++file) writeFile(file.key(), *file);
             cache().refreshAccount(User, Cloud::Account);
             const auto isOpen = [](const auto& task) { return !task::isOver(cache().at(task->getlsid())->status); };
-            for (const auto& task : filtered(tasks, isOpen)) EXPECT_EQ(disk().uploadEx(task->id), 0);
+            const TaskBook::Tasks open = filtered(tasks, isOpen);
+            if (together > 1) begin(open);
+            for (const auto& task : open) EXPECT_EQ(disk().uploadEx(task->id), 0);
             EXPECT_EQ(service.mounted().tree(), expected);
         }
     };
     for (const int together : {1, 2})
         for (int request = 1; request <= together * requestsOfEach; ++request) check(together, request);
+}
+
+// On a slow line, a worker that has taken several tiny files gives back those whose turn comes late. The service hasn't
+// been asked to create these yet, so their next upload needn't search for them there.
+TEST_F(MountTransfers, AFileWhoseTurnComesLateIsntSearchedFor) {
+    constexpr auto TooLong = std::chrono::milliseconds(1100);  // beginUploads() begins no further file after a second
+    TaskBook::Tasks tasks;
+    for (const char* name : {"a", "b", "c"}) tasks << addUpload(put(QString("up/") + name, name));
+    service.before({"/file/create"}, [&] { std::this_thread::sleep_for(TooLong); });
+    EXPECT_LT(begin(tasks), tasks.size());
+    service.forgetRequests();
+    for (const auto& task : tasks) EXPECT_EQ(disk().uploadEx(task->id), 0);
+    EXPECT_EQ(service.requests("/file/list"), 0);
+    EXPECT_EQ(service.mounted().tree(), localTree(dir.filePath("up")));
+}
+
+// A killed process may have requested these files or not. One search of their folder tells for all of them.
+TEST_F(MountTransfers, FilesOfAKilledProcessAreSearchedForTogether) {
+    TaskBook::Tasks tasks;
+    for (const char* name : {"a", "b", "c"}) {
+        tasks << addUpload(put(name, name));
+        keepAnnounced(cache(), {{tasks.last()->getlsid(), {"digest", fileStamp(dir.filePath(name)), {}}}});
+        tasks.last()->askedAt = 1;  // long ago, so a second search isn't needed
+    }
+    service.forgetRequests();
+    EXPECT_EQ(begin(tasks), tasks.size());
+    EXPECT_EQ(service.requests("/file/list"), 1);
 }
 
 TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {

@@ -1,8 +1,10 @@
 // Uploads and downloads of the mounted drive, and new folders for uploads.
 #include <QElapsedTimer>
 #include <QFileInfo>
+#include <algorithm>
 
 #include "base/files/filehash.h"
+#include "base/mapped.h"
 #include "base/refused.h"
 #include "cache/remotefile.h"
 #include "cache/taskcodes.h"
@@ -15,6 +17,7 @@
 #include "mount/drive.h"
 #include "mounteddownloads.h"
 #include "mountupload.h"
+#include "net/patience.h"
 #include "schedule/transfernotices.h"
 #include "transfer/quicksend.h"
 
@@ -72,23 +75,32 @@ QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& ru
         const CloudFileBase& file = *run->task();
         codes.append(upload(file.id, announced.value(file.getlsid()), &MountUpload::begin));
     }
+    // The service hasn't been asked to create the files that are left. So forget the hashes that announce() has stored
+    // for them. Otherwise each of their next uploads would first search the folder for its file.
+    for (int i = codes.size(); i < runs.size(); i++)
+        if (announced.contains(runs[i]->task()->getlsid())) forgetAnnounced(drive(), runs[i]->task());
     return codes;
 }
 
-// Hashes the small files for which no request has gone to the service yet. Stores the hashes in their rows and returns
-// them, by lsid.
+// Hashes the small files that no earlier request has created at the service. Stores the hashes in their rows and
+// returns them, by lsid.
 QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<TaskRunPtr>& runs) {
     qint64 code = task::Failed;
     const CloudFileBasePtr first = runs.isEmpty() ? nullptr : runs.first()->task();
     const Client client = getCloudNetEx(first, code, first ? first->businessType.loadAcquire() : 0);
     if (!client) return {};
+    // The search for files of earlier requests may take minutes. It ends if nobody wants these uploads any more.
+    const Patience patience([&runs] {
+        return std::all_of(runs.begin(), runs.end(), [](const TaskRunPtr& run) { return run->isRevoked(); });
+    });
+    const Files mayExist = mayHaveCome(*client, MountedPds, mapped<Files>(runs, &TaskRun::task));
     QHash<QString, AnnouncedUpload> announced;
     for (const TaskRunPtr& run : runs) {
         const auto file = run->task().staticCast<CloudFile>();
-        const bool isFirst = file->getHASH().isEmpty() && file->getsid().isEmpty() && !remote::hasUploadId(*file);
+        const bool isNew = !mayExist.contains(file) && file->getsid().isEmpty() && !remote::hasUploadId(*file);
         const QString path = file->getlocalPath();
         const FileStamp stamp = fileStamp(path);
-        if (!isFirst || run->isRevoked() || !stamp.exists() || stamp.size > largestSentAhead) continue;
+        if (!isNew || run->isRevoked() || !stamp.exists() || stamp.size > largestSentAhead) continue;
         const QString hash = FileHash(path, client->hashAlgorithm(), stamp.size);
         if (!hash.isEmpty() && fileStamp(path) == stamp) announced[file->getlsid()] = {hash, stamp};
     }

@@ -48,7 +48,7 @@ qint64 MountUpload::recreateFolder() {
     return task::ParentNotRepaired;
 }
 
-// Returns true if the file's hash is known only from beginUploads(): no request has gone to the service yet.
+// Returns true if no request has gone since beginUploads() has noted the file's hash. Then the service doesn't have it.
 bool MountUpload::isAnnounced() const {
     return !m_announced.contentHash.isEmpty() && m_announced.contentHash == m_file->getHASH() &&
            m_file->getsid().isEmpty() && !remote::hasUploadId(*m_file);

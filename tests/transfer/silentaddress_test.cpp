@@ -5,9 +5,11 @@
 
 #include "base/http/cproxywrapper.h"
 #include "cloud/src/transfer/idleconnections.h"
+#include "cloud/src/transfer/transferrequest.h"
 #include "exchanges.h"
 #include "loopback.h"
 #include "proxy.h"
+#include "transfer/quickfetch.h"
 
 // Replaces the system's function. The name "2.1.test" has the addresses 127.0.0.2 and 127.0.0.1, in this order.
 extern "C" Q_DECL_EXPORT int getaddrinfo(const char* name, const char* port, const addrinfo* hints, addrinfo** found) {
@@ -76,6 +78,22 @@ TEST_F(SilentAddresses, LetAStopEndTheConnecting) {
     int looks = 0;  // the transfer looks several times a second, so both addresses are being tried when it ends
     const Outcome stopped = ::download({url.toString(), kit.path("a"), 0, 99, 0, [&] { return ++looks > 6; }});
     EXPECT_EQ(TransferResult::StopRequested, stopped.code);
+}
+
+// Some firewalls allow only a few connections. The second file is given up while the first one still waits for its answer.
+TEST_F(SilentAddresses, HoldUpNoFileThatIsFetchedTogetherWithOthers) {
+    const SilentAddress second(2, quint16(url.port()));
+    url.setHost("127.0.0.2");
+    idleconnections::closeAll();
+    idleconnections::give(std::make_unique<Connection>(tcpstream::takeOver(second.only), originOf(url)));
+    std::vector<int> told;
+    QElapsedTimer timer;
+    timer.start();
+    const auto goesOn = [&] { return told.empty() && !timer.hasExpired(15000); };  // less than the usual patience
+    const QuickSource file{url.toString(), remote.size(), goesOn};
+    quickFetchAhead({file, file}, [&told](int index, bool) { told.push_back(index); });
+    EXPECT_EQ(told, (std::vector<int>{1, 0}));
+    idleconnections::closeAll();
 }
 
 TEST_F(SilentAddresses, OfAProxyHoldUpNoTransfer) {

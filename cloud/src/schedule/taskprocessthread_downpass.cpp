@@ -32,11 +32,12 @@ static bool isAskedForWithOthers(const CloudFileBase& task) {
 }
 
 // Returns whether this file is fetched at the same time as others: it is tiny, and such a request has got its address.
+// Files that may be here in part are left out, because their downloads don't use the bytes that were fetched before.
 static bool isFetchedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) && file->id != -1 &&
            file->size <= largestFetchedAhead && !file->getDownloadUrl().empty() && !file->downloadUrlIsExpired() &&
-           !file->getcontentHash().isEmpty();
+           !file->getcontentHash().isEmpty() && file->currentSize == 0 && file->isAskedAgain == 0;
 }
 
 // Begins a waiting download. But if one request can get the download addresses of this file and of small files behind

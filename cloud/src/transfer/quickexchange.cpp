@@ -1,6 +1,7 @@
 #include "quickexchange.h"
 
 #include <QElapsedTimer>
+#include <algorithm>
 #include <map>
 #include <utility>
 #include <vector>
@@ -15,6 +16,9 @@ namespace {
 
 constexpr int askEveryMs = 100;
 constexpr int usualHeadSize = 4 * 1024;
+// How long an additional connection may take to open. If a firewall drops such connections, the other files of this
+// thread shouldn't wait for long.
+constexpr int openingMs = 3000;
 
 // An answer while it is received. One buffer holds its head and its body.
 class WholeAnswer {
@@ -99,7 +103,10 @@ public:
             const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
             if (unsent < unsentBefore) sinceBytes.start();  // the server has received some bytes
         }
-        return exchange.goesOn(answer.received()) && !sinceBytes.hasExpired(exchange.patienceMs);
+        // A socket takes no bytes before the server is reached.
+        const bool isOpening = isNew && connection->unflushedBytes() > 0;
+        const int patienceMs = isOpening ? std::min(openingMs, exchange.patienceMs) : exchange.patienceMs;
+        return exchange.goesOn(answer.received()) && !sinceBytes.hasExpired(patienceMs);
     }
 
     // Ends the exchange. Returns the body of the answer, or nothing if the exchange has failed.

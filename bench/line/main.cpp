@@ -2,7 +2,10 @@
 // system doesn't let this user make such lines, the benchmark says so and measures nothing.
 //
 // On the distant line each round trip takes 100 ms, and there is no other limit. There the library is compared with
-// curl and rclone. The slow line uploads a film, whose time is compared with what the line needs for its bytes.
+// curl and rclone. Only the library logs in first and uses TLS. Before a download its login and the list of the root
+// folder take seven round trips, which a host that is already running doesn't need.
+//
+// The slow line uploads a film, whose time is compared with what the line needs for its bytes.
 //
 //     bench_line [ROUNDS] [WORD...]     with words it only measures the lines that contain all of them
 #include <QCoreApplication>

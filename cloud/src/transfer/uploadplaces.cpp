@@ -142,9 +142,11 @@ void UploadPlaces::measure() {
     }
     const double latest = double(moved) / double(now - since);
     const bool isFaster = latest > Faster * speed;
+    // A trial is compared with the speed before it. Right after an interruption, a part of the measurement was silent.
+    const bool isUsual = trial == Trial::None && recoveryEnd != since + RecoveryMs;
     if (trial == Trial::First || speed == 0)
         speed = std::max(latest, 0.7 * speed);
-    else
+    else if (isUsual)
         speed += (latest - speed) / 4;
     since = now;
     moved = 0;
@@ -161,7 +163,7 @@ void UploadPlaces::judge(bool isFaster) {
             const bool isAnyWaiting = sending < int(uploads.size());
             // If more are sending than are useful, they will soon have been sent. Then a trial can't show anything.
             if (!isAnyWaiting || (sending > useful && msLeft() < TooLongMs)) return;
-            if (since < trialAt + (Faster * speed < speedOfMany ? MsToSettle : MsBetweenTrials)) return;
+            if (since < trialAt + (2 * speed < speedOfMany ? MsToSettle : MsBetweenTrials)) return;
             trial = Trial::More;
             trialAt = since;
             usefulBefore = useful;

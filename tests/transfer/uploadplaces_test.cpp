@@ -15,6 +15,7 @@ struct Line {
     double speed, ofEachConnection;
     double roundTripMs;    // new connections are slow at first, above all on long ways
     qint64 msBetweenCuts;  // then all connections end
+    qint64 cutMs = 0;      // so long nothing arrives after a cut
 };
 
 struct Files {
@@ -50,8 +51,9 @@ double secondsToSend(Files files, const Line& line, bool hasPlaces = true) {
                 *each = {each->name, now + qint64(2 * line.roundTripMs), true, 0, 14'000};
             wanted += each->speedOn(line, now);
         }
-        const double share = std::min(1., line.speed / wanted);
         const bool isCut = now > 0 && now % line.msBetweenCuts == 0;
+        const bool isDown = now >= line.msBetweenCuts && now % line.msBetweenCuts < line.cutMs;
+        const double share = isDown ? 0 : std::min(1., line.speed / wanted);
         for (size_t i = all.size(); i-- > 0;) {
             Sending& each = *all[i];
             if (!each.isSending) continue;
@@ -74,12 +76,13 @@ TEST(UploadPlaces, LetALineThatIsOftenCutBringFiles) {
         const char* what;
         Files files;
         Line line;
-        double seconds;  // that the line needs without cuts
+        double seconds;  // that the line needs if no bytes get lost
     } cases[] = {
         {"a film in parts", {12, 5 * MB, 12}, {480, 480, 50, 60'000}, 125},
         {"a part takes most of the time between two cuts", {6, 5 * MB, 6}, {119, 119, 50, 90'000}, 252},
         {"pictures", {40, 3 * MB, 20}, {360, 360, 50, 60'000}, 333},
         {"pictures, far away", {40, 3 * MB, 20}, {360, 360, 300, 60'000}, 333},
+        {"pictures, in a train with long tunnels", {40, 3 * MB, 20}, {500, 500, 50, 60'000, 30'000}, 480},
     };
     for (const auto& test : cases) EXPECT_LE(secondsToSend(test.files, test.line), 1.25 * test.seconds) << test.what;
 }
@@ -96,6 +99,8 @@ TEST(UploadPlaces, MakeNoGoodLineSlower) {
         {"not so fast", {200, 3 * MB, 20}, {6000, 6000, 100, Never}},
         {"only several connections are fast", {80, 3 * MB, 20}, {12'000, 300, 50, Never}},
         {"each connection is slow", {80, 3 * MB, 20}, {12'000, 100, 50, Never}},
+        {"each connection is very slow", {100, 3 * MB, 20}, {12'000, 80, 100, Never}},
+        {"whole films, far away", {4, 1000 * MB, 4}, {60'000, 20'000, 200, Never}},
     };
     for (const auto& test : cases)
         EXPECT_LE(secondsToSend(test.files, test.line), 1.1 * secondsToSend(test.files, test.line, false)) << test.what;

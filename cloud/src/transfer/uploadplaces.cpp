@@ -7,13 +7,14 @@
 
 namespace {
 
-constexpr qint64 AlmostSentMs = 500;  // the next upload begins when the others need no longer than this
-constexpr qint64 TooLongMs = 7000;    // it also begins if all together need no longer than this
-constexpr qint64 StuckMs = 5000;      // the others don't wait for an upload that has sent nothing for so long
-constexpr int MuchLarger = 4;         // an upload doesn't wait for others that have so many times as much to send
-constexpr int All = 1000;             // more than there ever are
+constexpr qint64 AlmostSentMs = 500;   // the next upload begins when the others need no longer than this
+constexpr qint64 TooLongMs = 7000;     // it also begins if all together need no longer than this
+constexpr qint64 StuckMs = 5000;       // the others don't wait for an upload that has sent nothing for so long
+constexpr qint64 RecoveryMs = 20'000;  // after an interruption, all stuck uploads go on within this time
+constexpr int MuchLarger = 4;          // an upload doesn't wait for others that have so many times as much to send
+constexpr int All = 1000;              // more than there ever are
 
-// How long the speed is measured. New connections need some time until they are fast.
+// How long the speed is measured. New connections need some time until they are fast, so a trial may take twice as long.
 constexpr qint64 MeasureMs = 1000, FirstMs = 350, TrialMs = 1500;
 // A trial is followed by another one after this time. It comes sooner if the line has become much slower.
 constexpr qint64 MsBetweenTrials = 120'000, MsToSettle = 5000;
@@ -136,13 +137,16 @@ void UploadPlaces::measure() {
     if (now - since < enough) return;
     if (moved == 0) {  // the line may be interrupted
         since = now;
+        recoveryEnd = now + RecoveryMs;
         return;
     }
     const double latest = double(moved) / double(now - since);
     const bool isFaster = latest > Faster * speed;
+    // A trial is compared with the speed before it. Right after an interruption, a part of the measurement was silent.
+    const bool isUsual = trial == Trial::None && recoveryEnd != since + RecoveryMs;
     if (trial == Trial::First || speed == 0)
         speed = std::max(latest, 0.7 * speed);
-    else
+    else if (isUsual)
         speed += (latest - speed) / 4;
     since = now;
     moved = 0;
@@ -154,13 +158,18 @@ void UploadPlaces::judge(bool isFaster) {
     const int sending = countSending();
     switch (trial) {
         case Trial::None: {
+            // While the line was interrupted, further uploads have begun, because those before them were stuck.
+            if (sending > useful && since < recoveryEnd && msLeft() > 3 * TooLongMs) withdrawSome();
             const bool isAnyWaiting = sending < int(uploads.size());
             // If more are sending than are useful, they will soon have been sent. Then a trial can't show anything.
             if (!isAnyWaiting || (sending > useful && msLeft() < TooLongMs)) return;
-            if (since < trialEnd + (2 * speed < speedOfMany ? MsToSettle : MsBetweenTrials)) return;
+            if (since < trialAt + (2 * speed < speedOfMany ? MsToSettle : MsBetweenTrials)) return;
             trial = Trial::More;
+            trialAt = since;
             usefulBefore = useful;
             useful = TrialFactor * std::max(useful, sending);
+            // The few others couldn't make the line much faster. So a later trial would never let them send.
+            if (Faster * useful > double(uploads.size())) useful = All;
             return;
         }
         case Trial::First:
@@ -169,6 +178,7 @@ void UploadPlaces::judge(bool isFaster) {
             endTrial(sending < TrialFactor ? Unknown : speed);
             break;
         case Trial::More:
+            if (!isFaster && since < trialAt + 2 * TrialMs) return;
             if (!isFaster) useful = usefulBefore;
             endTrial(isFaster ? Unknown : speed);  // even more may be even better
     }
@@ -177,7 +187,7 @@ void UploadPlaces::judge(bool isFaster) {
 
 void UploadPlaces::endTrial(double speedThen) {
     trial = Trial::None;
-    trialEnd = clock();
+    trialAt = clock();
     speedOfMany = speedThen;
 }
 

@@ -60,7 +60,8 @@ private:
     int useful = 1;        // so many uploads at once make the line faster
     int usefulBefore = 1;  // before the running trial
     Trial trial = Trial::None;
-    qint64 trialEnd = 0;                // when the latest trial ended
+    qint64 trialAt = 0;                 // when the running trial began, or when the latest one ended
     double speed = 0, speedOfMany = 0;  // in bytes per millisecond: now, and at the end of the latest trial
     qint64 since = 0, moved = 0;        // the running measurement: when it began, and the bytes sent since then
+    qint64 recoveryEnd = 0;             // until then, uploads that began during an interruption may have to wait again
 };

@@ -85,6 +85,19 @@ TEST_F(WayUp, AFolderIsRequestedAgainWhileTheServiceIsAwayForAMoment) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
+// One request creates many small files, and its answer gets lost. On a slow line it would take minutes if each of them
+// was then searched for by itself.
+TEST_F(WayUp, TheFilesOfABatchWithoutAnswerAreSearchedForTogether) {
+    constexpr int Files = 60, MostSearches = 10;
+    QVector<QString> paths;
+    for (int i = 0; i < Files; i++) paths << put(QString("up/%1").arg(i), QByteArray::number(i));
+    service.loseAnswer({"/file/batchCreate"});
+    ASSERT_EQ(uploadAll(paths), 0);
+    EXPECT_TRUE(eventually([&] { return !cache().book().hasUnfinished(Direction::Up); }));
+    EXPECT_LE(service.requests("/file/list"), MostSearches);
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+}
+
 TEST_F(WayUp, AHookForOneFileMayWaitForTheOthers) {
     service.put("known", "text");
     QVector<QString> paths;

@@ -9,6 +9,7 @@
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
+#include "net/pds/uploadtasks.h"
 #include "schedule/diskmanager.h"
 #include "schedule/endoftransfers.h"
 #include "schedule/queues.h"
@@ -112,8 +113,14 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         const qint64 result = task::codeOf([&] {
             // The search for files of earlier batches may take minutes. It ends if nobody wants these uploads any more.
             const Patience patience([&] { return std::all_of(runs.begin(), runs.end(), isRevoked); });
-            return ready.size() > 1 ? PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed)
-                                    : qint64(task::Failed);
+            const auto create = [&]() -> qint64 {
+                return PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed);
+            };
+            if (ready.size() < 2) return qint64(task::Failed);
+            const qint64 code = create();
+            // If the answer got lost, the next request first searches each folder once, for all files. One by one, each
+            // file would need a search of its own.
+            return code == UploadTasks::BatchNotAnswered ? create() : code;
         });
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);

@@ -31,6 +31,8 @@ public:
     // Values of a task's status and status2. cache/taskstatus.h has them all, but this room can't include it.
     enum Status { Finished = 4 };
     enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };
+    // The result if the service may have created many files, but its answer got lost.
+    static constexpr qint64 BatchNotAnswered = 4;
 
     virtual ~UploadTasks() = default;
     // Writes the new upload's facts into the file's record. The caller must not do that itself: the task book would

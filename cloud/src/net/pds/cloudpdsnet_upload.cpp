@@ -16,7 +16,6 @@ constexpr int GroupExpireSeconds = 86400;
 // The result if no file can be sent. It is also the service's code for an invalid login, but that does no harm: after
 // both, the library uploads the files one by one.
 constexpr qint64 NothingToCreate = 1000;
-constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
 
 const Request CreateGroupFile =
@@ -229,7 +228,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     if (!shared) call = inSafeBox(inBatch(call), businessType == SafeBoxSpace);
     Reply reply;
     const qint64 code = send(shared ? BatchCreateShared : BatchCreate, call, reply);
-    if (code != net::Success) return reply.sent && !reply.answered ? qint64(BatchNotAnswered) : code;
+    if (code != net::Success) return reply.sent && !reply.answered ? qint64(UploadTasks::BatchNotAnswered) : code;
     if (!reply.data["subResponseList"].isArray()) return net::Failed;
 
     for (const QJsonValue& value : reply.data["subResponseList"].toArray()) {

@@ -21,7 +21,7 @@ struct Uploads {
             const double room = line.bytesPerMs * double(line.delayMs + line.bufferMs);
             const double share = room / (count + line.foreigners);
             window = window * 1.2 > share ? share / 2 : window * 1.2;
-            bytes = limit > 0 ? std::min(window, double(limit)) : window;
+            bytes = limit > 0 ? std::min(window, 0.55 * double(limit)) : window;  // the rest is the system's overhead
             const double all =
                 line.foreigners > 0 ? room : std::max(bytes * count, line.bytesPerMs * double(line.delayMs));
             roundTripMs = qint64(all / line.bytesPerMs);

@@ -171,7 +171,10 @@ qint64 Connection::unsentBytes() const { return output.size() + tcpstream::unsen
 void Connection::limitQueue() {
     using namespace std::chrono;
     const qint64 now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-    const qint64 limit = SendLimits::ofProcess().next(this, sendLimit, tcpstream::flight(handle), now);
+    limitUnsent(SendLimits::ofProcess().next(this, sendLimit, tcpstream::flight(handle), now));
+}
+
+void Connection::limitUnsent(qint64 limit) {
     if (std::exchange(sendLimit, limit) != limit) tcpstream::limitUnsent(handle, int(limit));
 }
 

@@ -52,6 +52,7 @@ public:
     // Keeps the queue before a slow line short (sendlimits.h). Call it several times a second as long as an upload has
     // more to write. At its end few bytes are on their way, which doesn't mean that the line is slow.
     void limitQueue();
+    void limitUnsent(qint64 limit);  // limits unsentBytes(); 0: no limit
 
     bool isIdle() const;  // True if another exchange can use this connection
     void setWakeSize(int bytes);
@@ -73,7 +74,7 @@ private:
     std::unique_ptr<char[]> clearText;  // file bytes that are to be encrypted
     QByteArray putBackBytes;
     int wakeSize = 1;
-    qint64 sendLimit = 0;  // limits unsentBytes(); 0: no limit
+    qint64 sendLimit = 0;  // of limitUnsent()
     QAbstractSocket::SocketError failure = QAbstractSocket::UnknownSocketError;
     QString failureText;
 };

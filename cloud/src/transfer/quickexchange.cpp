@@ -77,6 +77,7 @@ public:
         sinceRequest.start();
         sinceBytes.start();
         connection->setWakeSize(1);
+        connection->limitUnsent(0);  // an earlier upload's limit may be out of date, and nobody would raise it
         flushed = send();
     }
 

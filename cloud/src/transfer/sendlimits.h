@@ -23,6 +23,7 @@ public:
 private:
     struct Upload {
         qint64 measuredAt, confirmed;
+        qint64 longSince;  // the queue has been too long since then, or since the limit was last lowered
     };
     void judge(qint64 nowMs);
 

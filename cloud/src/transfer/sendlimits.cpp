@@ -7,7 +7,7 @@
 
 namespace {
 constexpr qint64 goodQueueMs = 150, longQueueMs = 500;  // so long may bytes wait in the queue
-constexpr qint64 steadyMs = 500;  // if it is long for a shorter time, it may only be a radio's delay
+constexpr qint64 steadyMs = 500;  // a limit is only lowered after so long a time with a long queue
 // The least limit of all connections together, and of each one.
 constexpr qint64 leastBytes = 32 * 1024, leastBytesOfEach = 4 * 1024;
 // If all connections together need more than this, the line is fast and gets no limits.

@@ -273,6 +273,24 @@ TEST_F(UploadTest, ABatchLeavesOutWhatAnEarlierOneHasCreated) {
     EXPECT_FALSE(service.drive().has("lost(2)"));
 }
 
+// Each search takes up to a minute and a half while the service is away. So after the first one, the batch doesn't try the
+// other folders.
+TEST_F(UploadTest, ABatchSearchesNoFurtherFolderWhileTheServiceIsAway) {
+    CloudDiskPDSManager::Files files, succeeded, failed;
+    for (const QString name : {"a", "b", "c"}) {
+        service.put(name + "/there", "text");
+        files.append(addUpload(put(name, name.toUtf8())));
+        files.last()->setpsid(service.drive().id(name));
+    }
+    service.loseAnswer({"/file/batchCreate"});
+    EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+    service.loseAnswer({"/file/list", {}, 1, Requests::Always});
+    service.forgetRequests();
+    const Patience patience([] { return false; });
+    EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+    EXPECT_EQ(service.requests("/file/list"), Patience::Tries);
+}
+
 // Before a batch, the library may have to search for minutes for what an earlier one has created. Meanwhile the user
 // stops one of the files.
 TEST_F(UploadTest, ABatchCreatesNoFileThatWasStoppedDuringTheSearch) {

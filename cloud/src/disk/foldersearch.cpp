@@ -127,13 +127,15 @@ QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const 
     }
     const auto isStopped = [patience = Patience::ofThread()] { return patience && patience->isOver(); };
     QVector<CloudFileBasePtr> result;
+    // After a failure no further folder is searched. While the service is away, each search could take over a minute.
+    bool isSearched = true;
     for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
         qint64 since = folder->front().request.asked;
         for (const Asked& each : *folder) since = std::min(since, each.request.asked);
         const auto search = [&](const NodeTest& fits, CloudFileBasePtr& found) {
             return findInFolder(client, space, folder.key(), since, fits, found);
         };
-        const bool isSearched = findAll(*folder, search, isStopped);
+        isSearched = isSearched && findAll(*folder, search, isStopped);
         const qint64 now = ServiceClock::instance().now();
         for (const Asked& each : *folder) {
             if (each.mayExist || !isSearched)

@@ -1,14 +1,9 @@
 #include <QStringList>
-#include <chrono>
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "base/steadyms.h"
 #include "base/text/convert.h"
-
-static qint64 steadyMs() {
-    using namespace std::chrono;
-    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-}
 
 void CloudFileBase::recordTimestamp(const QString& stage) {
     // Keeps the time in UTC, because converting it is slow. Only the log needs the local time: stageTimeToString().

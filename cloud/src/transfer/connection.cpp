@@ -1,10 +1,10 @@
 #include "connection.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "base/http/trust.h"
+#include "base/steadyms.h"
 #include "platform/filebytes.h"
 #include "platform/systemerror.h"
 #include "sendlimits.h"
@@ -169,9 +169,7 @@ qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
 qint64 Connection::unsentBytes() const { return output.size() + tcpstream::unsentBytes(handle); }
 
 void Connection::limitQueue() {
-    using namespace std::chrono;
-    const qint64 now = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-    limitUnsent(SendLimits::ofProcess().next(this, sendLimit, tcpstream::flight(handle), now));
+    limitUnsent(SendLimits::ofProcess().next(this, sendLimit, tcpstream::flight(handle), steadyMs()));
 }
 
 void Connection::limitUnsent(qint64 limit) {

@@ -7,6 +7,7 @@
 #include "base/async/processend.h"
 #include "base/async/threadretries.h"
 #include "base/log.h"
+#include "base/steadyms.h"
 #include "diskpacing.h"
 #include "filewriterunnable.h"
 #include "platform/lasting.h"
@@ -24,10 +25,6 @@ constexpr milliseconds idleBeforeRelease{5000};
 constexpr milliseconds producerStep{50};
 constexpr size_t mostIdleBuffers = 16;
 constexpr qint64 slowEnqueueMs = 2000;
-
-qint64 nowMs() {
-    return std::chrono::duration_cast<milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 std::mutex instanceMutex;
 // Never destroyed. Its thread is stopped when the process ends.
@@ -113,7 +110,7 @@ bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
 }
 
 void SingleThreadFileTaskProcessor::push(Write write) {
-    const qint64 start = nowMs();
+    const qint64 start = steadyMs();
     bool stillWanted = isWanted(write);
     Lock lock(mutex);
     while (stillWanted && !stopped && queue.size() >= capacity) {
@@ -132,7 +129,7 @@ void SingleThreadFileTaskProcessor::push(Write write) {
     changed.notify_all();
     lock.unlock();
 
-    const qint64 waited = nowMs() - start;
+    const qint64 waited = steadyMs() - start;
     if (waited < slowEnqueueMs) return;
     CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd writer enqueue slow|waitMs=" << waited
                            << "|pressure=" << pressurePercent() << "|pending=" << pending << "|max=" << capacity;
@@ -197,11 +194,11 @@ qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
 
         FileDownloader::Written result = FileDownloader::Dropped;
         if ((*first)->downloader->prepareWrite(pressurePercent())) {
-            const qint64 start = nowMs();
+            const qint64 start = steadyMs();
             writeStart = start;
             const bool isGood = (*first)->file->write(pieces.data(), int(pieces.size()), (*first)->offset);
             writeStart = 0;
-            costMs += nowMs() - start;
+            costMs += steadyMs() - start;
             result = isGood ? FileDownloader::OnDisk : FileDownloader::WriteFailed;
         }
         for (; first != next; ++first) settle(std::move(*first), result);
@@ -242,7 +239,7 @@ void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs) {
 void SingleThreadFileTaskProcessor::updatePressureWindow(int pressure, qint64 cooldownMs) {
     if (pressure <= 0 || cooldownMs <= 0) return;
     std::lock_guard lock(windowMutex);
-    const qint64 now = nowMs();
+    const qint64 now = steadyMs();
     if (now >= windowEnd || pressure > windowValue) {
         windowValue = pressure;
         windowEnd = now + cooldownMs;
@@ -253,7 +250,7 @@ void SingleThreadFileTaskProcessor::updatePressureWindow(int pressure, qint64 co
 
 int SingleThreadFileTaskProcessor::windowPressure() const {
     std::lock_guard lock(windowMutex);
-    return nowMs() < windowEnd ? windowValue : 0;
+    return steadyMs() < windowEnd ? windowValue : 0;
 }
 
 int SingleThreadFileTaskProcessor::pendingSize() const {
@@ -276,7 +273,7 @@ int SingleThreadFileTaskProcessor::pressurePercent() const {
 
 qint64 SingleThreadFileTaskProcessor::activeBatchElapsedMs() const {
     const qint64 start = writeStart;
-    return start == 0 ? 0 : qMax<qint64>(0, nowMs() - start);
+    return start == 0 ? 0 : qMax<qint64>(0, steadyMs() - start);
 }
 
 int SingleThreadFileTaskProcessor::hddWriteBacklogPercent() {

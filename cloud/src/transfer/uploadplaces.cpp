@@ -1,9 +1,10 @@
 #include "uploadplaces.h"
 
 #include <algorithm>
-#include <chrono>
 #include <limits>
 #include <utility>
+
+#include "platform/lasting.h"
 
 namespace {
 
@@ -22,18 +23,9 @@ constexpr double Unknown = std::numeric_limits<double>::max();
 constexpr int TrialFactor = 5;  // a trial allows so many times as many uploads
 constexpr double Faster = 1.4;  // it succeeds if the line becomes so many times as fast
 
-qint64 steadyMs() {
-    using namespace std::chrono;
-    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-}
-
 }  // namespace
 
-// Never destroyed: uploads may still be running while the process exits.
-UploadPlaces& UploadPlaces::ofProcess() {
-    static UploadPlaces* const places = new UploadPlaces(steadyMs);
-    return *places;
-}
+UploadPlaces& UploadPlaces::ofProcess() { return lasting<ofProcess>(); }
 
 bool UploadPlaces::take(const void* id, const QString& name, qint64 bytes, const std::function<void()>& onTurn) {
     const std::lock_guard<std::mutex> lock(mutex);

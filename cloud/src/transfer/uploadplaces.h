@@ -13,12 +13,14 @@
 #include <mutex>
 #include <vector>
 
+#include "base/steadyms.h"
+
 class UploadPlaces {
 public:
     using Clock = std::function<qint64()>;  // returns milliseconds
 
     static UploadPlaces& ofProcess();
-    explicit UploadPlaces(Clock clock) : clock(std::move(clock)) {}
+    explicit UploadPlaces(Clock clock = steadyMs) : clock(std::move(clock)) {}
 
     // Returns whether the upload may begin. If not, it waits, and onTurn() is called when it may. That can be on any
     // thread and holds a lock, so onTurn() must return at once. `name` is the same for all attempts to send these bytes.

@@ -1,4 +1,5 @@
 #include "../pages/sleepcontrol.h"
+#include "base/steadyms.h"
 #include "cache/cache.h"
 #include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
@@ -23,11 +24,6 @@ qint64 speedBelow(const FilePtr& folder, bool isUpload, bool& isActive) {
         sum += file->speed;
     }
     return sum;
-}
-
-qint64 nowMs() {
-    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
-        .count();
 }
 
 }  // namespace
@@ -93,7 +89,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     remainingBytes += sums.left;
     idle = !sums.busy && !sums.pausing;
     (isUpload ? m_lastUploadSpeed : m_lastDownloadSpeed) = speedSum;
-    (isUpload ? m_lastUploadSpeedTick : m_lastDownloadSpeedTick) = nowMs();
+    (isUpload ? m_lastUploadSpeedTick : m_lastDownloadSpeedTick) = steadyMs();
     return 0;
 }
 
@@ -106,7 +102,7 @@ void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
         for (const Direction direction : {Direction::Up, Direction::Down})
             for (const FilePtr& file : filesInWork(*book, direction))
                 (direction == Direction::Up ? uploadSpeed : downloadSpeed) += file->speed, count++;
-    const qint64 now = nowMs();
+    const qint64 now = steadyMs();
     if ((uploadSpeed || count) && now - m_lastUploadSpeedTick < PageLifeMs) uploadSpeed = m_lastUploadSpeed;
     if (downloadSpeed && now - m_lastDownloadSpeedTick < PageLifeMs) downloadSpeed = m_lastDownloadSpeed;
 

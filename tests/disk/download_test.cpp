@@ -1,9 +1,11 @@
+#include <future>
 #include <thread>
 
 #include "cache/sameness.h"
 #include "disktest.h"
 #include "schedule/taskprocessthread.h"
 #include "tests/platform/lockedfile.h"
+#include "transfer/slicetiming.h"
 #include "transfer/transferresult.h"
 
 namespace {
@@ -78,6 +80,34 @@ TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
     EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
     EXPECT_EQ(local("7"), QByteArray(7, 'x'));
     EXPECT_EQ(service.requests("/download/7"), 1) << "its bytes were there";
+}
+
+// A host can have the progress updated more often than once a second. That must not change the speed in the lists.
+TEST_F(DownloadTest, TheSpeedIsRightHoweverOftenItIsTaken) {
+    const SliceTiming usual = SliceTiming::current();
+    SliceTiming often = usual;
+    often.speedMs = 100;
+    SliceTiming::set(often);
+    constexpr int Size = 40_MiB;  // both are transferred in slices
+    service.put("there", Size);
+    const auto sent = addUpload(put("here", QByteArray(Size, 'x')));
+    for (const bool isUpload : {true, false}) {
+        SCOPED_TRACE(isUpload);
+        service.clearFaults();
+        service.slow(isUpload ? 4_MiB : 20_MiB);  // an upload has more connections
+        const CloudFileBasePtr task = isUpload ? sent : want("there").staticCast<CloudFileBase>();
+        QElapsedTimer clock;
+        clock.start();
+        auto end = std::async(std::launch::async, [&] {
+            return isUpload ? disk().uploadEx(task->getlsid(), {}) : disk().download(task->getlsid(), {});
+        });
+        qint64 fastest = 0;
+        while (end.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready)
+            fastest = qMax(fastest, task->speed.loadAcquire());
+        EXPECT_GT(fastest, Size * qint64(1000) / clock.elapsed() / 2);
+        EXPECT_EQ(end.get(), 0);
+    }
+    SliceTiming::set(usual);
 }
 
 TEST_F(DownloadTest, AWorkersSmallFileWithAWrongByteIsFetchedAgain) {

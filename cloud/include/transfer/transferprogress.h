@@ -2,6 +2,7 @@
 // Calculates the finished bytes and the speed of a transfer, for its speed callback.
 #include "base/api.h"
 #include "transfer/slicequeue.h"
+#include "transfer/slicetiming.h"
 
 // Returns the finished bytes of all slices together, but not more than `bound` if that is above 0. Threads other than
 // the coordinator's must hold the queue's mutex.
@@ -15,8 +16,14 @@ qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     return sum;
 }
 
-// The average speed of a transfer. Call addSample() once a second with the bytes transferred since the last call. After
-// three calls in a row without a byte, a new average begins.
+// Returns the speed at which a transfer has moved these bytes since the last call of its speed callback. A host can have
+// that called more often than once a second.
+inline qint64 bytesPerSecond(qint64 sinceLastCall) {
+    return sinceLastCall * 1000 / qMax(1, SliceTiming::current().speedMs);
+}
+
+// The average speed of a transfer. Call addSample() each time with the bytes per second since the last call. After three
+// calls in a row without a byte, a new average begins.
 struct CLOUD_API TransferProgressState {
     qint64 total = 0;
     int samples = 0;

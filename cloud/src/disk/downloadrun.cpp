@@ -309,7 +309,7 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
         }
         const qint64 before = total;
         total = sumSliceBytes(queue.slices, m_source.size);
-        m_file->speed = speed.addSample(total - before);
+        m_file->speed = speed.addSample(bytesPerSecond(total - before));
         reach(total);
     });
     manager.setCheckpointCallback([this](qint64 bytes) { saveProgress(qMin(bytes, m_source.size)); });

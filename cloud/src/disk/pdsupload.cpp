@@ -43,7 +43,7 @@ qint64 PdsUpload::sendParts() {
         if (isStopped()) return manager.stop(task::StopRequested);
         const qint64 before = m_file->currentSize;
         reach(sumSliceBytes(m_parts.slices, m_stamp.size));
-        m_file->speed = progress.addSample(qMax<qint64>(m_file->currentSize - before, 0));
+        m_file->speed = progress.addSample(bytesPerSecond(qMax<qint64>(m_file->currentSize - before, 0)));
     });
     CLOUD_LOG(level::warning) << " Thread pool slice upload start. sid =" << m_file->getsid()
                               << " ,localpath =" << m_path << " ,uploadTaskID =" << m_file->gettaskId()

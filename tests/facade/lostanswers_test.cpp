@@ -1078,6 +1078,23 @@ TEST_P(Renewals, ReplaceNoPictureOfACardThatWasEmptiedAfterAKill) {
     EXPECT_EQ(space.read("up/picture(1)"), "of the next day");
 }
 
+// The user stops the upload of a picture too late, so the picture is in the cloud. Then they empty the memory card and
+// take a new picture, which gets the old name.
+TEST_P(Renewals, ReplaceNoPictureOfACardThatWasEmptiedAfterALateStop) {
+    const MemoryCard card("7F36-734E");
+    put("picture", "first");
+    HeldRequest held(service, "omplete", &Cloud::after);
+    ASSERT_EQ(upload("picture"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    stopAll();
+    held.mayGoOn = true;
+    ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+    put("picture", "of the next day");
+    ASSERT_EQ(upload("picture"), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has("picture(1)"); }));
+    EXPECT_EQ(space.read("picture"), "first");
+}
+
 // The file is still being copied to the memory card when its upload begins. The service knows the first part already, so
 // it has this part as a complete file at once. The whole file must replace it.
 TEST_P(Renewals, ReplaceThePartOfAFileThatIsStillBeingCopiedToACard) {

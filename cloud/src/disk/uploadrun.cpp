@@ -111,7 +111,8 @@ void UploadRun::takeOverStopped() {
     const FilePtr latest = latestUploads().exchange(m_run, m_file);
     if ((latest && latest != former) || !remote::hasUploadId(*former)) return;
     m_file->setlocalStamp(former->getlocalStamp());
-    m_file->setcontentHash(former->getcontentHash());
+    // On a memory card, the path may lead to a new picture by now. Without contentHash, that replaces nothing.
+    if (same::isFolderKnown(*former)) m_file->setcontentHash(former->getcontentHash());
     // With askedAt, this task may replace the file at the service. So the same write stores localStamp, which tells
     // after a restart whether the path still leads to the same local file.
     store().rows().withNextWrite({m_file, {CloudDiskDb::localStamp}});

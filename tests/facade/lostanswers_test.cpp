@@ -677,6 +677,21 @@ TEST_P(LostAnswers, AFileThatIsStoppedTooLateCountsAsUploaded) {
     }
 }
 
+// The same, but the host stops the file by the id of its row. This also deletes the tasks of stopped files.
+TEST_P(LostAnswers, AFileThatIsStoppedTooLateByItsIdKeepsItsTask) {
+    if (GetParam() > Target::OldGroup) GTEST_SKIP() << "there all stops are by id";
+    put("file", "text");
+    HeldRequest held(service, GetParam() <= Target::NewGroup ? "omplete" : "/upload/", &Cloud::after);
+    ASSERT_EQ(upload("file"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(held.hasCome); }));
+    const CloudFileBasePtr task = tasks().book().uploadsOf(path("file")).value(0);
+    disk().stop(QVector<int>{task->id}, 1, false);
+    held.mayGoOn = true;
+    ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+    EXPECT_EQ(task->status, STATUS_UP_FINISH);
+    EXPECT_EQ(tasks().at(task->getlsid()), task);
+}
+
 // The user saves files while the service confirms them, and requests them again. The new content must replace the old.
 TEST_P(LostAnswers, FilesThatAreSavedAndRequestedAgainWhileTheyAreConfirmedArriveOnce) {
     if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an edited file becomes a second one";

@@ -146,7 +146,7 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     EXPECT_EQ(transfers.done().size(), 22);
 }
 
-TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
+TEST_F(Commands, AStartRightAfterAPauseOfAllHasTheLastWord) {
     beginUpload("a.txt");
     const auto download = QSharedPointer<CloudFile>::create();
     download->setlsid(newTaskLsid());
@@ -170,7 +170,8 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
 TEST_F(Commands, AfterAPauseOfAllACommandForOneLeavesTheOthersPaused) {
     transfers.block();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
-    for (const auto& [operation, outcome] : {std::pair(Pause, STATUS_UP_PAUSE), std::pair(Stop, STATUS_UP_STOP)}) {
+    for (const auto& [operation, outcome] :
+         {std::pair(Start, STATUS_UP_RUN), std::pair(Pause, STATUS_UP_PAUSE), std::pair(Stop, STATUS_UP_STOP)}) {
         ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
         click(PauseAll);
         click(operation, {lsid("a.txt")});

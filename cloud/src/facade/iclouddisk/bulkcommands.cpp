@@ -1,7 +1,5 @@
 #include "bulkcommands.h"
 
-#include "../pages/transferlists.h"
-
 #include <QHash>
 #include <atomic>
 #include <mutex>
@@ -84,10 +82,9 @@ void BulkCommands::request(int type, int operation) {
     });
 }
 
-void BulkCommands::cancel(int type, Waiting what) {
+void BulkCommands::cancel(int type) {
     std::lock_guard<std::mutex> lock(m_state->mutex);
-    if (what == Waiting::All || m_state->waiting.value(type).operation == pages::PauseAll)
-        m_state->waiting.remove(type);
+    m_state->waiting.remove(type);
 }
 
 void BulkCommands::carryOutWaiting(std::chrono::milliseconds limit) {

@@ -21,9 +21,7 @@ public:
     BulkCommands& operator=(const BulkCommands&) = delete;
 
     void request(int type, int operation);
-    enum class Waiting { All, Pauses };
-    // Drops the list's waiting click, if there is one. Pauses: only if it's a "pause all".
-    void cancel(int type, Waiting what);
+    void cancel(int type);  // drops the list's waiting click, if there is one
     // Carries out the waiting clicks now, and waits for all jobs, at most for `limit`. Does nothing within a job. Call
     // this before tasks are added or removed, because a click is for the tasks that exist when the user clicks. Another
     // user may log in meanwhile, so look up who is logged in only after this call.

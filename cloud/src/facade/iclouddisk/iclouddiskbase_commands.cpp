@@ -113,12 +113,11 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     const bool isForAll = operation >= pages::PauseAll && operation <= pages::StopAll;
     // A click on another user's page doesn't mean the tasks of the user who is logged in.
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;
-    // If the user pauses single tasks right after "start all", the other tasks still have to start. So "start all" is
-    // carried out now, and overrule() below pauses the single tasks after it. Before a stop this isn't needed, because
-    // "start all" leaves stopped tasks alone.
-    if (operation == pages::Pause) bulk.carryOutWaiting(std::chrono::milliseconds(0));
-    if (operation == pages::Start) bulk.cancel(type, BulkCommands::Waiting::Pauses);
-    if (operation == pages::StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
+    // If the user pauses or starts single tasks right after a click for all, that click still counts for the other tasks.
+    // So it is carried out now, and overrule() below has the single tasks paused or started after it. Before a stop this
+    // isn't needed, because clicks for all leave stopped tasks alone.
+    if (operation == pages::Pause || operation == pages::Start) bulk.carryOutWaiting(std::chrono::milliseconds(0));
+    if (operation == pages::StopAll) bulk.cancel(type);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(pages::directionOfList(type))] {
         // Does nothing if the era has ended: these ids may belong to other tasks then.
         if (!(cache().book().era(pages::directionOfList(type)) == era)) return;

@@ -47,10 +47,14 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
         for (const Task& part : tasks::reasonsOf(task))
             if (TaskKeeper::hasFailed(part) && isOfMissing(part->error)) goneBefore.insert(part->getlsid());
     atFirst();
+    // Some tasks end before reportEnded() looks for running ones, for example if their local file is gone. So watch them
+    // from the beginning.
+    const auto isMoving = [](const Task& task) { return tasks::standingOf(task).isMoving; };
+    const auto moving = mapped<QSet<QString>>(filtered(tasks::all(), isMoving), &CloudFileBase::getlsid);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
     // If a keeper has loaded its tasks again, they have new records. Watch these instead of the old ones.
     for (const Task& task : tasks::all())
-        if (watched.contains(task->getlsid())) watched[task->getlsid()] = task;
+        if (watched.contains(task->getlsid()) || moving.contains(task->getlsid())) watched[task->getlsid()] = task;
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
 }

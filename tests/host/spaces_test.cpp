@@ -235,6 +235,15 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
+// The upload fails at once, because its file is gone. The user must be told so.
+TEST_P(HostKilled, AFileThatIsGoneSinceIsNamed) {
+    shared();
+    write("film", noise(20_MiB, 1));
+    killAfter(5_MiB, {"put", "film"});
+    QFile::remove(path("film"));
+    inSpace({"tasks"}, Failure::General, "film: It isn't here any more and hasn't been uploaded.");
+}
+
 // Another terminal pauses the download. "get" must wait until it goes on, and not fail because of earlier uploads.
 TEST_P(HostKilled, AFileThatAnotherTerminalPausesIsWaitedFor) {
     Drive drive = shared();

@@ -273,6 +273,44 @@ TEST_F(UploadTest, ABatchLeavesOutWhatAnEarlierOneHasCreated) {
     EXPECT_FALSE(service.drive().has("lost(2)"));
 }
 
+// Hundreds of files have come into the folder since these uploads were requested in vain. The first batch has them listed,
+// the others only what is new since then. So they also see what the service has created late.
+TEST_F(UploadTest, ABatchListsOnlyWhatIsNewSinceTheLastOne) {
+    const CloudDiskPDSManager::Files files{addUpload(put("first", "1")), addUpload(put("newest", "2")),
+                                           addUpload(put("late", "3"))};
+    const auto create = [](const CloudFileBasePtr& file) {
+        CloudDiskPDSManager::Files one{file}, succeeded, failed;
+        disk().uploadBatchCreateFiles(one, succeeded, failed);
+        return !succeeded.isEmpty();
+    };
+    const auto putOlder = [&](const QString& name, const QByteArray& content) {
+        service.put(name, content);
+        service.drive().makeOlder(name, 30);
+    };
+    service.fail(503, {"/file/batchCreate", {}, 1, Requests::Always});
+    for (const CloudFileBasePtr& file : files) {
+        EXPECT_FALSE(create(file));
+        file->askedAt -= 60;
+    }
+    service.clearFaults();
+    for (int i = 0; i < 300; ++i) putOlder(QString::number(i), "other");
+    EXPECT_TRUE(create(files[0]));
+
+    putOlder("late", "3");
+    for (int i = 300; i < 420; ++i) putOlder(QString::number(i), "other");
+    // This upload was requested after all these files had come. Its search must not hide "late", which is on the second
+    // page of the list.
+    files[1]->askedAt += 60;
+    service.put("newest", "2");
+    service.forgetRequests();
+    create(files[1]);
+    EXPECT_EQ(service.requests("/file/list"), 2);
+    service.forgetRequests();
+    EXPECT_FALSE(create(files[2]));
+    EXPECT_EQ(service.requests("/file/list"), 1);
+    EXPECT_EQ(service.requests("/file/batchCreate"), 0);
+}
+
 // Each search takes up to a minute and a half while the service is away. So after the first one, the batch doesn't try the
 // other folders.
 TEST_F(UploadTest, ABatchSearchesNoFurtherFolderWhileTheServiceIsAway) {

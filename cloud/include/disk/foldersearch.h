@@ -24,6 +24,6 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
 
 // Returns the uploads whose file may exist at the service, because it was requested before and the answer got lost.
 // findOutcome() then has to look for each of them. The others can be requested at once. This searches each folder once
-// for all its files. Like findOutcome(), it may have to wait and search once more. It ends early if the thread's Patience
-// is over.
+// for all its files; later calls list only what has come since. Like findOutcome(), it may have to wait and search once
+// more. It ends early if the thread's Patience is over.
 QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const QVector<CloudFileBasePtr>& uploads);

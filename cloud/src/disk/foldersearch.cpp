@@ -2,16 +2,20 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <limits>
 #include <mutex>
 #include <thread>
 
+#include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "core/timermanager.h"
 #include "disk/taskfacts.h"
 #include "net/patience.h"
 #include "net/serviceclock.h"
+#include "platform/lasting.h"
 
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
                     CloudFileBasePtr& found) {
@@ -93,25 +97,99 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
 
 namespace {
 
+// The files that have lately come into a folder at the service. Each search lists only what is new since the last one.
+// Otherwise, while thousands of uploads wait, each batch would list the folder again, and ever more files.
+//
+// What was deleted or renamed meanwhile stays known. That does no harm, because findOutcome() looks at the folder again.
+class NewFiles {
+public:
+    // Lists what has come since this time. After a failure, nothing of this list is kept: the next one would end at
+    // these entries, and miss older ones.
+    qint64 update(CloudNetPDSBase& client, int space, const QString& folder, qint64 since) {
+        constexpr int Overlap = 50;  // the list may show an entry late, and then below newer ones
+        const qint64 knownSince = m_known->since;
+        QVector<Entry> entries;
+        int known = 0;
+        const auto note = [&](const CloudFileBase& node) {
+            const auto* const file = dynamic_cast<const CloudFile*>(&node);
+            const Entry entry{node.getsid(), node.getupdateTime(), node.getcreateTime(), node.getname(),
+                              file ? file->getHASH().toLower() : QString()};
+            if (since >= knownSince && m_known->has(entry)) return ++known == Overlap;
+            entries.append(entry);
+            return false;
+        };
+        CloudFileBasePtr last;
+        // Even if only the newest files are asked for, the list has to reach the known ones, so that it leaves no gap.
+        const qint64 code = findInFolder(client, space, folder, std::min(since, knownSince), note, last);
+        if (code != task::Ok) return code;
+        const auto all = m_known.hold();
+        all->since = std::min(all->since, since);
+        for (const Entry& entry : qAsConst(entries)) all->add(entry);
+        return task::Ok;
+    }
+    bool hasOutcome(const same::Request& request) const {
+        const QList<Entry> alike = m_known->files.values(request.digest.toLower());
+        return std::any_of(alike.begin(), alike.end(), [&request](const Entry& entry) {
+            CloudFile file;
+            file.setHASH(entry.digest);
+            file.setname(entry.name);
+            file.setcreateTime(entry.created);
+            return same::isOutcome(file, request);
+        });
+    }
+
+private:
+    struct Entry {  // smaller than a record, as there may be many thousands
+        QString id;
+        QDateTime changed, created;
+        QString name, digest;  // a folder has no digest
+    };
+    struct Known {
+        bool has(const Entry& entry) const {
+            const auto changed = changes.constFind(entry.id);
+            return changed != changes.constEnd() && *changed == entry.changed;
+        }
+        void add(const Entry& entry) {
+            if (!entry.digest.isEmpty() && !has(entry)) files.insert(entry.digest, entry);
+            changes[entry.id] = entry.changed;
+        }
+        qint64 since = std::numeric_limits<qint64>::max();  // everything that has come since this time is known
+        QHash<QString, QDateTime> changes;                  // by id
+        QMultiHash<QString, Entry> files;                   // by digest
+    };
+    Guarded<Known> m_known;
+};
+
+Guarded<QHash<QString, std::weak_ptr<NewFiles>>>& searchedFolders() { return lasting<searchedFolders>(); }
+
+// Returns what is known of this folder. It is forgotten a minute after the last search.
+std::shared_ptr<NewFiles> newFilesIn(const QString& place) {
+    const auto folders = searchedFolders().hold();
+    std::weak_ptr<NewFiles>& known = folders.value[place];
+    std::shared_ptr<NewFiles> files = known.lock();
+    if (!files) known = files = std::make_shared<NewFiles>();
+    TimerManager::instance()->addTask(std::chrono::minutes(1), [place, files] {
+        const auto folders = searchedFolders().hold();
+        if (files.use_count() == 1) folders->remove(place);
+    });
+    return files;
+}
+
 struct Asked {
     CloudFileBasePtr upload;
     same::Request request;
     bool mayExist = false;
 };
 
-// Sets mayExist for the uploads whose file is in this folder. Returns false if the folder couldn't be searched, or if
-// the uploads were stopped meanwhile.
-bool findAll(std::vector<Asked>& all, const FolderSearch& search, const std::function<bool()>& isStopped) {
-    const auto note = [&all](const CloudFileBase& node) {
-        for (Asked& each : all) each.mayExist = each.mayExist || same::isOutcome(node, each.request);
-        return false;  // goes on to the next entry
-    };
-    CloudFileBasePtr none;
-    if (search(note, none) != task::Ok) return false;
+// Calls search(), which sets mayExist for the uploads whose file is in this folder. Returns false if the folder couldn't
+// be searched, or if the uploads were stopped meanwhile.
+bool findAll(const std::vector<Asked>& all, const std::function<bool()>& search,
+             const std::function<bool()>& isStopped) {
+    if (!search()) return false;
     qint64 latest = 0;  // when the last of the missing files was requested
     for (const Asked& each : all)
         if (!each.mayExist) latest = std::max(latest, each.request.asked);
-    if (latest > 0 && awaitLate(latest, isStopped) && search(note, none) != task::Ok) return false;
+    if (latest > 0 && awaitLate(latest, isStopped) && !search()) return false;
     return !isStopped();  // the stop may have cut the waiting short
 }
 
@@ -132,8 +210,12 @@ QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const 
     for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
         qint64 since = folder->front().request.asked;
         for (const Asked& each : *folder) since = std::min(since, each.request.asked);
-        const auto search = [&](const NodeTest& fits, CloudFileBasePtr& found) {
-            return findInFolder(client, space, folder.key(), since, fits, found);
+        const auto files =
+            newFilesIn(QStringList{client.getAccountName(), QString::number(space), folder.key()}.join('\n'));
+        const auto search = [&] {
+            if (files->update(client, space, folder.key(), since) != task::Ok) return false;
+            for (Asked& each : *folder) each.mayExist = each.mayExist || files->hasOutcome(each.request);
+            return true;
         };
         isSearched = isSearched && findAll(*folder, search, isStopped);
         const qint64 now = ServiceClock::instance().now();

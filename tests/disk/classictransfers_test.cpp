@@ -284,6 +284,43 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().open(Gate::StopDownloads);
 }
 
+// A minute ago, the answers to all these requests got lost, or the process was killed. Their files are in the middle of a
+// long folder. Now each upload needs to know whether its file has arrived.
+TEST_P(ClassicTransfersTest, OneListAnswersForAllUploadsThatWait) {
+    for (int i = 0; i < 250; ++i) space().put(QString("other%1.txt").arg(i), "other");
+    QMap<QString, CloudFileBasePtr> tasks;
+    const QStringList names{"missing", "second", "third", "asked again", "there", "deleted"};
+    for (const QString& name : names) {
+        const QByteArray content = "text of " + name.toUtf8();
+        service.put(name, content);  // on the personal disk: the service needs no bytes of this content
+        tasks[name] = addShared(put(name, content));
+        const bool hasCome = name == "there" || name == "deleted";
+        hasCome ? service.loseAnswer({"UploadURL"}) : service.fail(503, {"UploadURL", {}, 1, Requests::Always});
+        service.fail(503, {"ContentList", {}, 1, Requests::Always});
+        EXPECT_NE(upload(tasks[name]), task::RapidUpload);
+        EXPECT_EQ(space().has(name), hasCome);
+        service.clearFaults();
+        tasks[name]->askedAt -= 60;
+        if (hasCome) space().makeOlder(name, 60);
+        startAgain(tasks[name]);
+    }
+    const auto listsFor = [&](const QString& name) {
+        service.forgetRequests();
+        EXPECT_EQ(upload(tasks[name]), task::RapidUpload);
+        EXPECT_EQ(tasks[name]->getsid(), space().id(name));
+        return service.requests("ContentList");
+    };
+    EXPECT_GE(listsFor("missing"), 3);
+    EXPECT_EQ(listsFor("second"), 0);
+    EXPECT_EQ(listsFor("third"), 0);
+    service.loseAnswer({"UploadURL"});  // what this request creates isn't in the list yet
+    EXPECT_GE(listsFor("asked again"), 3);
+    EXPECT_GE(listsFor("there"), 1);
+    space().remove("deleted");
+    EXPECT_GE(listsFor("deleted"), 1);
+    EXPECT_EQ(space().tree().size(), 250u + names.size());
+}
+
 // An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the
 // process ends. The next start has to find this file.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsRequestedOnceMoreMuchLaterIsThereOnce) {

@@ -12,6 +12,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/businesstype.h"
@@ -229,11 +230,18 @@ void ClassicUpload::keepOffer(const QString& digest) {
 
 qint64 ClassicUpload::findCopy(const QString& digest) {
     const auto search = [this](const NodeTest& fits, CloudFileBasePtr& found) {
-        QVector<CloudFileBasePtr> nodes;
-        const qint64 code = m_target.list(nodes);
-        const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
-        if (node != nodes.end()) found = *node;
-        return code;
+        if (isSharedSpace(m_file->businessType)) {
+            const qint64 code = CloudDiskManager::instance()->findBeside(*m_file, fits, found);
+            return code == result::ListingStopped ? qint64(task::Failed) : code;
+        }
+        const auto look = [this](const QString& sid) {
+            const auto personal = m_target.client.dynamicCast<CloudNet>();
+            QSharedPointer<CloudFile> now = QSharedPointer<CloudFile>::create();
+            const bool isThere = personal && personal->getContentInfo(sid, now) == task::Ok;
+            return isThere ? now.staticCast<CloudFileBase>() : CloudFileBasePtr();
+        };
+        return findInFolder({m_target.client->getAccountName(), store().book(), m_target.list, look}, *m_file, fits,
+                            found);
     };
     return findOutcome(
         store(), m_file, digest, search, [this] { return isStopped(); }, m_copy);

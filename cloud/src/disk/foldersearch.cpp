@@ -2,11 +2,13 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <mutex>
 #include <thread>
 
 #include "base/async/guarded.h"
+#include "base/async/together.h"
 #include "base/files/cxfileinfo.h"
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
@@ -37,6 +39,108 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
     }
 }
 
+namespace {
+
+template <class Known>
+Guarded<QHash<QString, std::weak_ptr<Known>>>& searchedFolders() {
+    return lasting<searchedFolders<Known>>();
+}
+
+// Returns what is known of this folder. It is forgotten a minute after the last search.
+template <class Known>
+std::shared_ptr<Known> knownOf(const QStringList& place) {
+    const QString key = place.join('\n');
+    const auto folders = searchedFolders<Known>().hold();
+    std::weak_ptr<Known>& weak = folders.value[key];
+    std::shared_ptr<Known> known = weak.lock();
+    if (!known) weak = known = std::make_shared<Known>();
+    TimerManager::instance()->addTask(std::chrono::minutes(1), [key, known] {
+        const auto folders = searchedFolders<Known>().hold();
+        if (known.use_count() == 1) folders->remove(key);
+    });
+    return known;
+}
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::seconds Latest{3};  // so late the service may carry out a request whose sender was killed
+// Three seconds after this process first searched in vain. From then on, lists show all that a killed process requested.
+std::atomic<Clock::time_point> settled{Clock::time_point::max()};
+
+// The latest list of a folder that the service only lists as a whole. What a request has created is in each list that
+// begins after the request. So the list answers for all uploads that had no run when it began. Otherwise, while thousands
+// of uploads wait, each of them would list the whole folder.
+class LatestList {
+public:
+    struct Search {
+        const CloudFileBase& upload;
+        QVector<CloudFileBasePtr> nodes{};
+        qint64 code = task::Ok;
+        bool isOld = false;        // the list is older than this search
+        bool isBrokenOff = false;  // the upload whose thread has listed the folder was stopped
+    };
+    void answer(Search& search, const WholeFolder& folder) {
+        m_searches.add(&search, [&](const std::vector<Search*>& all) {
+            const bool isOld = std::all_of(all.begin(), all.end(), [this](const Search* each) {
+                return each->upload.nodeType == NodeFile && each->upload.askedAt < m_begun &&
+                       !m_asked.contains(each->upload.getlocalPath());
+            });
+            if (!isOld) renew(folder);
+            for (Search* each : all) {
+                each->nodes = m_nodes;
+                each->code = m_code;
+                each->isOld = isOld;
+                each->isBrokenOff = m_code != task::Ok && isStopped();
+                m_asked.insert(each->upload.getlocalPath());
+            }
+        });
+    }
+
+    static bool isStopped() {  // what this thread does isn't wanted any more
+        const Patience* const patience = Patience::ofThread();
+        return patience && patience->isOver();
+    }
+
+private:
+    void renew(const WholeFolder& folder) {
+        const qint64 now = ServiceClock::instance().now();
+        const bool isSettled = Clock::now() >= settled.load();
+        m_begun = 0;  // the next search lists the folder again, unless this list is complete
+        m_nodes.clear();
+        m_asked.clear();
+        for (const CloudFileBasePtr& task : folder.book.inWork(Direction::Up)) m_asked.insert(task->getlocalPath());
+        m_code = folder.list(m_nodes);
+        if (m_code == task::Ok && isSettled) m_begun = now;
+    }
+
+    Together<Search*> m_searches;
+    // Only the thread that serves m_searches uses these members.
+    QVector<CloudFileBasePtr> m_nodes;
+    qint64 m_code = task::Ok, m_begun = 0;
+    // Local paths of the uploads for which the list doesn't answer, because they may have sent a request since it began.
+    QSet<QString> m_asked;
+};
+
+}  // namespace
+
+qint64 findInFolder(const WholeFolder& folder, const CloudFileBase& upload, const NodeTest& fits,
+                    CloudFileBasePtr& found) {
+    const auto latest =
+        knownOf<LatestList>({folder.account, QString::number(upload.businessType), upload.getbusinessRootSid(),
+                             upload.getpsid(), upload.getserverParentPath()});
+    for (;;) {
+        LatestList::Search search{upload};
+        latest->answer(search, folder);
+        const auto node =
+            std::find_if(search.nodes.begin(), search.nodes.end(), [&](const auto& each) { return fits(*each); });
+        found = node == search.nodes.end() ? CloudFileBasePtr() : *node;
+        if (search.isBrokenOff && !LatestList::isStopped()) continue;
+        if (!found || !search.isOld) return search.code;
+        found = folder.look(found->getsid());
+        if (found && fits(*found)) return task::Ok;
+        // Somebody has deleted, moved or changed the file since that list. The next search gets a new one.
+    }
+}
+
 // Waits until the request is at least three seconds old. The service may carry it out a moment after its sender has
 // given up or been killed, and another request would create a second file. False: there is no need to search again,
 // because the request was old already or the upload is stopped.
@@ -45,14 +149,17 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // later than that. So this also waits until three seconds have passed since the new process first found nothing. All
 // files share this moment. Otherwise thousands of files would wait one after the other.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
-    constexpr std::chrono::seconds latest{3};
     constexpr std::chrono::milliseconds betweenTests{100};
-    static const auto firstSearch = std::chrono::steady_clock::now();
+    const auto begin = Clock::now();
+    Clock::time_point unset = Clock::time_point::max();
+    settled.compare_exchange_strong(unset, begin + Latest);
     const qint64 now = ServiceClock::instance().now();
     if (same::isExpired(asked, now)) return false;
-    const std::chrono::seconds rest{qBound<qint64>(0, asked + latest.count() + 1 - now, latest.count() + 1)};
-    const auto begin = std::chrono::steady_clock::now(), end = std::max(begin + rest, firstSearch + latest);
-    while (std::chrono::steady_clock::now() < end && !isStopped()) std::this_thread::sleep_for(betweenTests);
+    const std::chrono::seconds rest{qBound<qint64>(0, asked + Latest.count() + 1 - now, Latest.count() + 1)};
+    const auto end = std::max(begin + rest, settled.load());
+    // Sleeps no longer than to the end, so that uploads that wait for the same moment can share the next list.
+    for (auto time = begin; time < end && !isStopped(); time = Clock::now())
+        std::this_thread::sleep_for(std::min<Clock::duration>(betweenTests, end - time));
     return end > begin && !isStopped();
 }
 
@@ -160,21 +267,6 @@ private:
     Guarded<Known> m_known;
 };
 
-Guarded<QHash<QString, std::weak_ptr<NewFiles>>>& searchedFolders() { return lasting<searchedFolders>(); }
-
-// Returns what is known of this folder. It is forgotten a minute after the last search.
-std::shared_ptr<NewFiles> newFilesIn(const QString& place) {
-    const auto folders = searchedFolders().hold();
-    std::weak_ptr<NewFiles>& known = folders.value[place];
-    std::shared_ptr<NewFiles> files = known.lock();
-    if (!files) known = files = std::make_shared<NewFiles>();
-    TimerManager::instance()->addTask(std::chrono::minutes(1), [place, files] {
-        const auto folders = searchedFolders().hold();
-        if (files.use_count() == 1) folders->remove(place);
-    });
-    return files;
-}
-
 struct Asked {
     CloudFileBasePtr upload;
     same::Request request;
@@ -210,8 +302,7 @@ QVector<CloudFileBasePtr> mayHaveCome(CloudNetPDSBase& client, int space, const 
     for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
         qint64 since = folder->front().request.asked;
         for (const Asked& each : *folder) since = std::min(since, each.request.asked);
-        const auto files =
-            newFilesIn(QStringList{client.getAccountName(), QString::number(space), folder.key()}.join('\n'));
+        const auto files = knownOf<NewFiles>({client.getAccountName(), QString::number(space), folder.key()});
         const auto search = [&] {
             if (files->update(client, space, folder.key(), since) != task::Ok) return false;
             for (Asked& each : *folder) each.mayExist = each.mayExist || files->hasOutcome(each.request);

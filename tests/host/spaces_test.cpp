@@ -164,14 +164,14 @@ INSTANTIATE_TEST_SUITE_P(Every, HostOwnFiles,
 INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
-// The user stops the upload when the service has just stored the film. Not on the classic tree: there a stop removes the
-// task, and nobody learns whether the film has arrived.
+// The user stops the upload when the service has just stored the film.
 struct HostStoppedLate : HostSpaces {};
 TEST_P(HostStoppedLate, TheFileIsReportedAsUploaded) {
     Drive drive = shared();
     write("film", noise(1_MiB, 1));
     std::atomic<bool> isStored{false}, isStopped{false};
-    service.after({space.contains(":") ? "/upload/" : "omplete", {}, 1}, [&] {
+    const bool isOfClassicApi = space.contains(":") || space == "classic";
+    service.after({isOfClassicApi ? "/upload/" : "omplete", {}, 1}, [&] {
         isStored = true;
         eventually([&] { return bool(isStopped); });
     });
@@ -649,7 +649,8 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
 INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
                          testing::Values("personal", "family:Miller", "group:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
-INSTANTIATE_TEST_SUITE_P(Every, HostStoppedLate, testing::Values("personal", "safe", "family:Miller", "mount"));
+INSTANTIATE_TEST_SUITE_P(Every, HostStoppedLate,
+                         testing::Values("personal", "safe", "family:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
 // The classic tree has no tasks for folders. Until a folder is scanned, no list shows that something is missing. So

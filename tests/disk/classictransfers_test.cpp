@@ -350,7 +350,7 @@ TEST_P(ClassicTransfersTest, ASmallFileThatIsStoppedInTimeDoesntCome) {
             isStopped.get_future().wait();
         });
         service.slow(100'000, {"/upload/", {}, 1, Requests::Always});
-        const auto task = addShared(put(name, bytes(250'000)));
+        const auto task = addShared(put(name, bytes(250'000, quint32(name.size()))));
         auto code = std::async(std::launch::async, [&] { return upload(task); });
         hasBegun.get_future().wait();
         cache().book().stop({task->getlsid()});

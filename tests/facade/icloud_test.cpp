@@ -1555,14 +1555,16 @@ TEST_F(ClassicFacade, WhatIsStoppedAndRequestedAgainComesOnce) {
 
 // The service has just stored some files when the user stops all. These must be listed as uploaded, and no others.
 TEST_F(ClassicFacade, WhatIsStoppedTooLateIsListedAsUploaded) {
+    std::atomic<int> stored;
+    std::atomic<bool> mayGoOn;
     for (int round = 0; round < 5; ++round) {
         QVector<QString> files;
         for (int i = 0; i < 20; ++i) {
             const QString name = QString("%1-%2").arg(round).arg(i);
             files << put("up/" + name, name.toUtf8());
         }
-        std::atomic<int> stored{0};
-        std::atomic<bool> mayGoOn{false};
+        stored = 0;
+        mayGoOn = false;
         service.after({"/upload/", {}, 1, Requests::Always}, [&] {
             ++stored;
             eventually([&] { return bool(mayGoOn); });

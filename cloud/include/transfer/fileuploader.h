@@ -34,8 +34,8 @@ public:
     void startUpload() { start(); }  // sends a PUT with the usual headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
-    // True while only the server's answer is missing: the last byte has left this computer, so a stop can't keep it back.
-    // Call this on the uploader's thread, for example in the stop test.
+    // True when the last byte has left this computer, so that a stop can't keep it back. Call this on the uploader's
+    // thread, for example in the stop test.
     bool awaitsAnswer() const;
 
     // returns the head of the request

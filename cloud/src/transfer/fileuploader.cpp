@@ -226,7 +226,10 @@ int FileUploader::onAttemptEnded(End end) {
     return TransferResult::Success;
 }
 
-bool FileUploader::awaitsAnswer() const { return isExchanging() && sent == part.size && connection().hasSentAll(); }
+bool FileUploader::awaitsAnswer() const {
+    // If the stop test runs between the answer and the outcome, the upload has succeeded all the same.
+    return sent == part.size && (hasAnswer() || (isExchanging() && connection().hasSentAll()));
+}
 
 void FileUploader::reportProgress() {
     UploadPlaces& places = UploadPlaces::ofProcess();

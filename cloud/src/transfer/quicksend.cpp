@@ -58,7 +58,7 @@ bool quickSend(const QString& url, const QString& path, qint64 size, const std::
 bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
                const QMap<QString, QString>& headers) {
     auto exchange = requestFor("POST", {url, path, size, goesOn}, headers, SocketExchange::timing().inactivityMs);
-    if (!exchange) return false;
+    if (!exchange || !goesOn()) return false;
     QElapsedTimer sinceStop;
     exchange->goesOn = [&](qint64, bool isSent) {
         if (goesOn()) return true;

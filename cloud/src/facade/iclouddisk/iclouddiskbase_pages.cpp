@@ -215,7 +215,9 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
 // were deleted, no list would show it. Asks for the run first, because the state may change until its end.
 static bool isGoingOn(const FilePtr& task) {
     if (!task || task->nodeType != NodeFile) return false;
-    return cache().book().hasRun(task->getlsid()) || task::state(task->status) != task::State::Stopped;
+    if (cache().book().hasRun(task->getlsid())) return true;
+    const task::State state = task::state(task->status);
+    return state != task::State::Stopped && state != task::State::Held;
 }
 
 // Deletes the tasks here even if the service refuses, because the user has stopped them. Tasks that a scan still needs

@@ -159,7 +159,9 @@ protected:
         ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(former)), 0);
         if (!isTakenOut) return;
         ASSERT_TRUE(QFile::remove(path(name)));
-        putWithOldDate(name, localContent(former));
+        QFile content(former);
+        ASSERT_TRUE(content.open(QFile::ReadOnly));
+        putWithOldDate(name, content.readAll());
     }
     int count(const QString& local) {
         int number = 0;
@@ -822,7 +824,7 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsIsUploadedIfItWasWritten) 
         const MemoryCard stick("7F36-734E", system);
         const QString folder = QString::number(system), written = folder + "/written", touched = folder + "/touched";
         for (const QString& name : {written, touched}) putWithOldDate(name, "old " + name.toUtf8());
-        put(folder + "/large", QByteArray(4 << 20, 'x'));
+        put(folder + "/large", QByteArray(4 << 20, 'x') + folder.toUtf8());
         service.slow(1 << 20);
         ASSERT_EQ(upload(folder), 0);
         const auto hasArrived = [&](const QString& name) {
@@ -1121,7 +1123,7 @@ TEST_P(Renewals, FindWhatHadComeFromAStick) {
             putWithOldDate(name, "known");
             ASSERT_EQ(upload(name), 0);
         }
-        ASSERT_TRUE(eventually([&] { return space.has(names[0]) && space.has(names[1]) && isQuiet(); }));
+        ASSERT_TRUE(eventually([&] { return isHeld() && isQuiet(); }));
         ASSERT_EQ(disk().accountLoginOut(), 0);
         for (const QString& name : names) touch(name, system == EXFAT_SUPER_MAGIC);
         service.clearFaults();

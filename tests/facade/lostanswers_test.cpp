@@ -1120,6 +1120,7 @@ TEST_P(Renewals, FindWhatHadComeFromAStick) {
         const QStringList names{QString("%1.jpg").arg(system), QString("%1.pdf").arg(system)};
         hearNothing();
         for (const QString& name : names) {
+            space.put(name, "other");  // so the service calls the new file "name(1)"
             putWithOldDate(name, "known");
             ASSERT_EQ(upload(name), 0);
         }
@@ -1130,7 +1131,7 @@ TEST_P(Renewals, FindWhatHadComeFromAStick) {
         disk().loadListData();
         if (GetParam() == Target::SafeBox) upload(names[0]);  // opens the safe box again
         EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-        EXPECT_EQ(space.tree().size(), system == FUSE_SUPER_MAGIC ? 2u : 4u);
+        EXPECT_EQ(space.tree().size(), system == FUSE_SUPER_MAGIC ? 4u : 8u);
     }
 }
 

@@ -359,15 +359,22 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     }
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
-    const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
-    // True if an earlier upload of this file seems complete, not only begun.
-    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
-    if (hadCome && !isWhole)
-        if (const qint64 moved = missMovedFolder()) return moved;
     // contentHash is empty if the upload was begun before a restart or login, for example. Since then the user may have
     // emptied the memory card, and the path may lead to a new picture. So on memory cards, which don't keep when a
     // folder was created, a changed file doesn't replace the uploaded one.
     const bool mayBeOther = m_file->getcontentHash().isEmpty() && !same::isFolderKnown(*m_file);
+    bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
+    // If only the time of the last change differs, for example, the content decides. Otherwise an unchanged picture would
+    // get a second copy.
+    if (mayBeOther && !isWhole && !ours.isEmpty() && isThis && same::mayBeUnwritten(*m_file, m_stamp)) {
+        isWhole = hasSameContent();
+        if (isStopped()) return task::StopRequested;
+        if (!isWhole && fileStamp(m_path) != m_stamp) return result::FileChanged;  // or its disk was taken out
+    }
+    // True if an earlier upload of this file seems complete, not only begun.
+    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
+    if (hadCome && !isWhole)
+        if (const qint64 moved = missMovedFolder()) return moved;
     if (mayBeOther && !isWhole && !there.isEmpty()) ours.clear();
     if (ours != known) {
         TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};

@@ -12,6 +12,7 @@
 #include "schedule/taskprocessthread.h"
 #include "tests/cache/flatstore.h"
 #include "tests/platform/fulldisk.h"
+#include "transfer/slicetiming.h"
 #include "transfer/socketexchange.h"
 
 namespace {
@@ -420,6 +421,7 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
 // bytes for this upload. So the library asks whether the file is complete. If it isn't, the upload goes on.
 TEST_F(UploadTest, AnUploadThatIsCompletedLateIsntSentAgain) {
     SocketExchange::setTiming({60000, 1});
+    SliceTiming::set({5, 20, 1, 1});
     for (const qint64 size : {qint64(100), Part}) {
         for (const bool hasBytes : {true, false}) {
             const QString name = QString("%1%2").arg(size).arg(hasBytes ? "" : "lacking");
@@ -443,6 +445,7 @@ TEST_F(UploadTest, AnUploadThatIsCompletedLateIsntSentAgain) {
         }
     }
     EXPECT_EQ(service.tree().size(), 4u);
+    SliceTiming::set({});
     SocketExchange::setTiming({});
 }
 

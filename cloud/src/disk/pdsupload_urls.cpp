@@ -97,6 +97,14 @@ qint64 PdsUpload::askForEnd() {
     return saysForgotten(code) || isAnswer(code) ? qint64(task::ParentMissing) : code;
 }
 
+// The service no longer knows the address of an upload that it completes or has completed. A killed process may have
+// requested that. Returns 0 if the upload is complete, or UrlExpired if the bytes still have to be sent.
+qint64 PdsUpload::askWhyGone() {
+    const qint64 end = askForEnd();
+    if (end == task::Ok) finishWithoutTransfer(STAGE_DONE);
+    return end == task::ParentMissing ? qint64(result::UrlExpired) : end;
+}
+
 bool PdsUpload::hasSameContent() {
     const QString known = m_file->getHASH();
     if (known.isEmpty()) return false;

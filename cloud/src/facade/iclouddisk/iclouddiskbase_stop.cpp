@@ -43,6 +43,7 @@ static Tasks stopInBook(const Tasks& named) {
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(lsidsOf(named));
+    commands::storeFound(named);
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::rowsOf(stopped));
     // An upload may have arrived in spite of the stop, even since `stopped` was made.

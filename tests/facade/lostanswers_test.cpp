@@ -692,6 +692,26 @@ TEST_P(LostAnswers, AFileThatIsStoppedTooLateByItsIdKeepsItsTask) {
     EXPECT_EQ(tasks().at(task->getlsid()), task);
 }
 
+// The host stops the file in time. Its task has to go when its run has ended. The classic API also has a request that
+// deletes what the service has of the upload.
+TEST_P(LostAnswers, AFileThatIsStoppedInTimeByItsIdLeavesNothing) {
+    if (GetParam() > Target::OldGroup) GTEST_SKIP() << "there all stops are by id";
+    service.slow(1_MiB, {"/upload/", {}, 1, Requests::Always});
+    put("file", QByteArray(30_MiB, 'x'));
+    ASSERT_EQ(upload("file"), 0);
+    ASSERT_TRUE(eventually([&] {
+        const CloudFileBasePtr task = tasks().book().uploadsOf(path("file")).value(0);
+        return task && task->currentSize > 0;
+    }));
+    const CloudFileBasePtr task = tasks().book().uploadsOf(path("file")).value(0);
+    disk().stop(QVector<int>{task->id}, 1, false);
+    EXPECT_TRUE(eventually([&] { return !tasks().at(task->getlsid()); }));
+    const auto requests = service.seen("IUploadAndDownload");
+    const auto deletes = [](const Cloud::Seen& request) { return request.body.contains("<delUploadTask>"); };
+    EXPECT_EQ(std::any_of(requests.begin(), requests.end(), deletes), GetParam() >= Target::OldFamily);
+    EXPECT_TRUE(space.tree().empty());
+}
+
 // The user saves files while the service confirms them, and requests them again. The new content must replace the old.
 TEST_P(LostAnswers, FilesThatAreSavedAndRequestedAgainWhileTheyAreConfirmedArriveOnce) {
     if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an edited file becomes a second one";

@@ -85,6 +85,8 @@ void ClassicTasks::order(const QString& verb, const QVector<Task>& tasks) {
     if (verb == "stop" || isClear) facade.stop(ids);
 }
 
+bool ClassicTasks::isAtWork(const Task& task) const { return tree().entries().book().hasRun(task->getlsid()); }
+
 // Carries out "pause", "start" or "stop" for all transfers. Unlike order(), this also applies to files for which
 // a request is still making tasks.
 void classictasks::orderAll(const QString& verb) {

@@ -17,6 +17,7 @@ public:
     bool has(const Task& task) const override;
     QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
+    bool isAtWork(const Task& task) const override;
 };
 
 namespace classictasks {

@@ -1,8 +1,10 @@
 #include "host/taskkeeper.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <algorithm>
 
+#include "base/records/cloudfolder.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/sameness.h"
 #include "db/clouddiskdb.h"
@@ -10,6 +12,7 @@
 #include "host/disktasks.h"
 #include "host/terminal.h"
 #include "platform/directory.h"
+#include "platform/filetruth.h"
 
 QVector<TaskKeeper*> TaskKeeper::all() {
     static DiskTasks disk;
@@ -84,14 +87,40 @@ bool tasks::isGone(const CloudFileBase& upload) {
     return ::isGone(path) && !(isIllegible(path) && isListed(QFileInfo(path)));
 }
 
+// Returns the nearest folder above the upload's local file that still exists.
+static QString folderLeft(const CloudFileBase& upload) {
+    QString folder = upload.getlocalPath();
+    while (::isGone(folder)) folder = QFileInfo(folder).path();
+    return folder;
+}
+
+// Returns whether something may have been deleted in the folder since the upload was requested: that gives it a new date.
+static bool hasChangedSince(const CloudFileBase& upload, const QString& folder) {
+    return modifiedMs(folder).value_or(0) >= upload.gettaskStartTime().toMSecsSinceEpoch();
+}
+
+bool tasks::isUnmounted(const CloudFileBase& upload) {
+    const QString left = folderLeft(upload);
+    return isGone(upload) && keepsFileNumbers(left) && QDir(left).isEmpty() && !hasChangedSince(upload, left);
+}
+
 bool tasks::isDeleted(const CloudFileBase& upload, const CloudFileBase& top) {
-    if (!isGone(upload) || !same::hasSameFolder(top)) return false;
-    // If the file was on a memory card, it isn't enough that the top folder is the same. The card may have been mounted
-    // in a folder of another disk. Or, in rows of older versions, the top folder may have got the id of a later card.
-    // So the file's card must be that of the top folder.
-    const bool isOnCardOfTop = same::isFolderNoted(upload) && !same::isOtherFolder(upload, top);
-    // If a file's name isn't valid text, its task names no card.
-    return same::isFolderKnown(upload) || isOnCardOfTop || isIllegible(upload.getlocalPath());
+    if (!isGone(upload)) return false;
+    if (same::hasSameFolder(upload)) return true;
+    const bool isTopGone = top.nodeType == NodeFolder && ::isGone(top.getlocalPath());
+    if (isTopGone || same::hasOtherFolder(top)) return false;
+    // The file's folder is gone, too, or was made again, or its disk doesn't tell when it was created. So look at what is
+    // left. It must lie on a disk of the same kind, and on the same memory card.
+    CloudFolder left;
+    left.setlocalPath(folderLeft(upload));
+    same::noteFolder(left);
+    // If a file's name isn't valid text, its task knows neither its folder nor its card.
+    const CloudFileBase& known = isIllegible(upload.getlocalPath()) ? top : upload;
+    const bool isOfOneKind = same::isFolderNoted(known) == same::isFolderNoted(left) &&
+                             same::isFolderKnown(known) == same::isFolderKnown(left);
+    if (!isOfOneKind) return false;
+    if (!keepsFileNumbers(left.getlocalPath())) return same::isFolderNoted(left) && !same::isOtherFolder(known, left);
+    return hasChangedSince(upload, left.getlocalPath());
 }
 
 bool tasks::hasRefusedName(const CloudFileBase& task) {

@@ -59,10 +59,13 @@ QVector<Task> reasonsOf(const Task& task);  // the failed tasks in a folder; if 
 Failure whyFailed(const Task& reason, const Task& task);
 
 bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't exist any more
-// Returns whether the local file was deleted or renamed, and not only taken away with its memory card. `top` is the
-// task of the top folder, or the upload itself if it lies in no folder task. If another card may have the folder's path
-// now, the result is false: the first card still has the file.
+// Returns whether the local file was deleted or renamed. The result is false if the file may only be out of reach: its
+// disk isn't mounted, or another memory card may have the folder's path now. `top` is the task of the top folder, or the
+// upload itself if it lies in no folder task.
 bool isDeleted(const CloudFileBase& upload, const CloudFileBase& top);
+// Returns whether the local file seems to lie on a disk that isn't mounted now. Then only the empty folder is left in
+// which the disk was mounted.
+bool isUnmounted(const CloudFileBase& upload);
 bool hasRefusedName(const CloudFileBase& task);  // true for an upload that can only succeed under another name
 
 QVector<Task> all();  // all tasks that lie in no folder task

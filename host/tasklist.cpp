@@ -4,6 +4,7 @@
 #include <QMap>
 
 #include "account/accountmanager.h"
+#include "base/results.h"
 #include "cache/cache.h"
 #include "facade/iclouddisk.h"
 #include "host/classictasks.h"
@@ -12,7 +13,7 @@
 namespace {
 constexpr int MostRows = 8;  // of each list; more wouldn't leave room on the screen for earlier output
 
-constexpr int Hashing = 16;
+constexpr int Paused = 2, Hashing = 16;  // numbers of stateText()
 
 // Returns the word for a row's state, which is a number in the library's lists.
 QString stateText(const QJsonObject& row) {
@@ -153,11 +154,35 @@ QStringList tasklist::unfinished(const QJsonObject& lists) {
     return lines;
 }
 
+static QString numberOf(const QJsonValue& row) {
+    return tasklist::numberText(row["ID"].toInt(), TaskKeeper::Kind(row["mountType"].toInt()));
+}
+
+// Shows uploads as failed if their local files are gone. The library calls them waiting until it tries them.
+static void showGone(QJsonObject& lists) {
+    QSet<QString> gone;
+    for (const TaskKeeper::Task& task : tasks::all())
+        for (const TaskKeeper::Task& part : TaskKeeper::of(task).partsOf(task))
+            if (part->operType == OperUpload && tasks::is(task::State::Waiting, part) && tasks::isGone(*part))
+                gone << tasklist::numberText(part->id, TaskKeeper::of(part).kind());
+    QJsonObject uploads = lists[keyOf(tasklist::Uploads)].toObject();
+    QJsonArray rows = uploads["records"].toArray();
+    for (QJsonValueRef shown : rows) {
+        QJsonObject row = shown.toObject();
+        if (!gone.contains(numberOf(row))) continue;
+        row["status"] = Paused;
+        row["errorStr"] = CloudErrorDescription(result::LocalFileMissing, ErrOpUpload, NodeFile);
+        shown = row;
+    }
+    uploads["records"] = rows;
+    lists[keyOf(tasklist::Uploads)] = uploads;
+}
+
 void tasklist::nameFailed(QJsonObject& lists) {
+    showGone(lists);
     QSet<QString> shown;
     for (const Kind kind : {Uploads, Downloads})
-        for (const QJsonValue& row : lists[keyOf(kind)].toObject()["records"].toArray())
-            shown << numberText(row["ID"].toInt(), TaskKeeper::Kind(row["mountType"].toInt()));
+        for (const QJsonValue& row : lists[keyOf(kind)].toObject()["records"].toArray()) shown << numberOf(row);
     const bool isAnyStopped = lists[StoppedKey].toObject()["totalRecord"].toInt() > 0;
     bool canClear = isAnyStopped, canStart = !classictasks::hasFoundAll();
     bool needsName = false, isGoneFromFolder = false, isElsewhere = false;
@@ -208,8 +233,8 @@ QStringList tasklist::advice(const QJsonObject& lists) {
 }
 
 QString tasklist::adviceOnCards() {
-    return "What isn't here any more may be on another memory card. If it isn't, " + quotedCommand("clear") +
-           " takes it off the list.";
+    return "What isn't here any more may be on another memory card, or on a disk that isn't mounted. If it isn't, " +
+           quotedCommand("clear") + " takes it off the list.";
 }
 
 int tasklist::percent(const QJsonObject& lists, Kind kind) {

@@ -55,7 +55,7 @@ private:
     void askAndWatch(const Ask& ask);
     void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);
-    Tasks goneOf(const QVector<QString>& paths) const;
+    Tasks goneOf(const QVector<QString>& paths, Tasks& unmounted) const;
     QVector<CloudH5DownloadRequest> missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder);
     void noteFormer(const QString& path);
 

@@ -133,8 +133,9 @@ void Transfers::watchNew(int count, const Ask& ask) {
 }
 
 // Returns unfinished uploads that can never succeed, because the user has deleted or renamed their local files. These
-// files lay in one of the folders `paths`, or seem to have been renamed to one of `paths`.
-Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
+// files lay in one of the folders `paths`, or seem to have been renamed to one of `paths`. Adds to `unmounted` the tasks
+// that miss files because a disk isn't mounted.
+Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths, Tasks& unmounted) const {
     const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
         return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
                task->nodeType == NodeFile && put.isFile() && put.size() == task->size;
@@ -153,8 +154,11 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
                 return part->getlocalPath().startsWith(path + '/') || (part == task && isRenamed(task, path));
             };
             const bool isMissing = !task::isOver(part->status) && !task::hasArrived(part->status2);
-            if (isMissing && std::any_of(paths.begin(), paths.end(), isMeant) && tasks::isDeleted(*part, *task))
+            if (!isMissing || std::none_of(paths.begin(), paths.end(), isMeant)) continue;
+            if (tasks::isDeleted(*part, *task))
                 gone << part;
+            else if (tasks::isUnmounted(*part) && !unmounted.contains(task))
+                unmounted << task;
         }
     }
     return gone;
@@ -239,13 +243,16 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         if (!chosen.isEmpty()) await([&] { return drive.upload(chosen, folder); }, paths.join(", "));
     };
     watchAgain(known);
-    const Tasks gone = goneOf(again + wanted);
+    Tasks unmounted;
+    const Tasks gone = goneOf(again + wanted, unmounted);
+    watchAgain(unmounted);
     for (const Task& task : known) earlier.note(task);
     goOn([&] { upload(again); });  // lets the library scan these folders again, as they may contain new files
     for (const Task& task : known)
         if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));
     reportGone(gone);
     tasks::order("stop", gone);
+    for (const Task& task : gone) watched.remove(task->getlsid());
     startHeld();
     const auto ask = [&] { upload(wanted); };
     if (!isClassic) return watchNew(wanted.size(), ask);

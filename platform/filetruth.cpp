@@ -83,11 +83,19 @@ qint64 createdNs(const QString& path) {
     return isKnown ? nanoseconds(facts.stx_btime) : 0;
 }
 
-bool keepsFileNumbers(const QString& folder) {
+static quint32 diskType(const QString& folder) {  // 0: unknown
     struct statfs disk;
-    if (::statfs(QFile::encodeName(folder).constData(), &disk) != 0) return true;
-    const auto type = quint32(disk.f_type);
+    return ::statfs(QFile::encodeName(folder).constData(), &disk) == 0 ? quint32(disk.f_type) : 0;
+}
+
+bool keepsFileNumbers(const QString& folder) {
+    const quint32 type = diskType(folder);
     return type != MSDOS_SUPER_MAGIC && type != EXFAT_SUPER_MAGIC && type != FUSE_SUPER_MAGIC;
+}
+
+bool keepsChangeTimes(const QString& folder) {
+    const quint32 type = diskType(folder);
+    return type != MSDOS_SUPER_MAGIC && type != EXFAT_SUPER_MAGIC;
 }
 
 bool isInPlace(const QFile& file) {

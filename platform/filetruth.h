@@ -38,6 +38,9 @@ CLOUD_API qint64 createdNs(const QString& path);  // when the file was created; 
 // creation time of a folder isn't reliable there either. Pass the folder itself and not its parent: another file system
 // may be mounted on it.
 CLOUD_API bool keepsFileNumbers(const QString& folder);
+// Returns false on FAT and exFAT: after the disk was taken out, each file's changedNs equals its modifiedNs. NTFS keeps
+// the times of the last change, though it is often mounted by FUSE.
+bool keepsChangeTimes(const QString& folder);
 
 // Returns whether the open file still lies at its path: it hasn't been deleted, moved away or replaced.
 CLOUD_API bool isInPlace(const QFile& file);

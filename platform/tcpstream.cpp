@@ -83,10 +83,8 @@ int openAnother(int connected) {
 
 void close(int socket) {
     // A transfer that was broken off has left bytes that are still waiting. Otherwise the system would send them now.
-    int waiting = 0;
     const linger atOnce{1, 0};
-    if (::ioctl(socket, SIOCOUTQNSD, &waiting) == 0 && waiting > 0)
-        ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+    if (waitingBytes(socket) > 0) ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
     ::close(socket);
 }
 
@@ -126,6 +124,11 @@ Flight flight(int socket) {
     const auto info = option<tcp_info>(socket, IPPROTO_TCP, TCP_INFO);
     return {qint64(info.tcpi_unacked) * info.tcpi_snd_mss, info.tcpi_rtt / 1000, info.tcpi_min_rtt / 1000,
             qint64(info.tcpi_bytes_acked)};
+}
+
+qint64 waitingBytes(int socket) {
+    int count = 0;
+    return ::ioctl(socket, SIOCOUTQNSD, &count) == 0 ? count : 0;
 }
 
 void limitUnsent(int socket, int bytes) {

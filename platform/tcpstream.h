@@ -29,8 +29,9 @@ struct Wait {
     bool wantsRoom;
 };
 void awaitNews(const std::vector<Wait>& waits, int ms);
-bool isIdle(int socket);         // true if it is still connected and has nothing to read
-qint64 unsentBytes(int socket);  // bytes that the system has taken, but the peer hasn't confirmed yet
+bool isIdle(int socket);          // true if it is still connected and has nothing to read
+qint64 unsentBytes(int socket);   // bytes that the system has taken, but the peer hasn't confirmed yet
+qint64 waitingBytes(int socket);  // those of them that haven't left this computer; close() drops them
 // Limits unsentBytes() roughly. With 0 the system decides, as it does for a new connection.
 void limitUnsent(int socket, int bytes);
 

@@ -177,6 +177,33 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
+// On FAT and exFAT, only the content tells whether an encrypted container has changed since its stick was taken out. But
+// the pictures of a whole memory card aren't read again. NTFS keeps the time of the last change.
+TEST(Sameness, OnASticksReturnOnlyWhatMayBeAContainerIsRead) {
+    const FileStamp noted{1, 20, 300, 4000, 5000}, isBack{1, 21, 300, 4000, 4000}, written{1, 20, 300, 4000, 6000};
+    const struct {
+        const char* name;
+        long system;
+        FileStamp now;
+        bool isSame;
+    } cases[] = {
+        {"volume.hc", EXFAT_SUPER_MAGIC, noted, true},     {"volume.hc", EXFAT_SUPER_MAGIC, written, false},
+        {"volume.hc", EXFAT_SUPER_MAGIC, isBack, false},   {"volume", MSDOS_SUPER_MAGIC, isBack, false},
+        {"DSC_0001.JPG", MSDOS_SUPER_MAGIC, isBack, true}, {"DSC_0001.NEF", EXFAT_SUPER_MAGIC, isBack, true},
+        {"00001.MTS", EXFAT_SUPER_MAGIC, isBack, true},    {"song.mp3", EXFAT_SUPER_MAGIC, isBack, true},
+        {"volume.hc", FUSE_SUPER_MAGIC, noted, true},      {"volume.hc", FUSE_SUPER_MAGIC, written, false},
+    };
+    for (const auto& [name, system, now, isSame] : cases) {
+        const MemoryCard card("7F36-734E", system);
+        CloudFile task;
+        task.operType = OperUpload;
+        task.setlocalPath(QString("/stick/") + name);
+        same::noteStamp(task, noted);
+        EXPECT_EQ(same::isStampOf(task, now), isSame) << name << " on " << std::hex << system;
+        EXPECT_TRUE(same::mayBeUnwritten(task, now));
+    }
+}
+
 // A folder's creation time tells whether its path leads to another folder now. On a memory card, this time can change
 // with each mount, so the card's id tells it, if the system knows the id.
 TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {

@@ -373,6 +373,31 @@ TEST_P(ClassicTransfersTest, AnUploadThatIsGivenUpIsForgottenHereAndThere) {
         << "it's gone there";
 }
 
+// The system takes a small file as a whole, long before the service has it. If the user stops the upload then, the rest
+// must not follow. The second picture goes over the connection that another upload has left open.
+TEST_P(ClassicTransfersTest, ASmallFileThatIsStoppedInTimeDoesntCome) {
+    for (const QString name : {"first.jpg", "second.jpg"}) {
+        SCOPED_TRACE(name.toStdString());
+        if (name == "second.jpg") {
+            EXPECT_EQ(upload(addShared(put("other.txt", "text"))), 0);
+        }
+        std::promise<void> hasBegun, isStopped;
+        service.before({"/upload/"}, [&] {
+            hasBegun.set_value();
+            isStopped.get_future().wait();
+        });
+        service.slow(100'000, {"/upload/", {}, 1, Requests::Always});
+        const auto task = addShared(put(name, bytes(250'000, quint32(name.size()))));
+        auto code = std::async(std::launch::async, [&] { return upload(task); });
+        hasBegun.get_future().wait();
+        cache().book().stop({task->getlsid()});
+        isStopped.set_value();
+        EXPECT_EQ(code.get(), task::StopRequested);
+        service.clearFaults();
+    }
+    EXPECT_EQ(space().tree().size(), 1u);
+}
+
 TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
     put("folder/a.txt", "text");
     const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();

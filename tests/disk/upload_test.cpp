@@ -12,6 +12,7 @@
 #include "schedule/taskprocessthread.h"
 #include "tests/cache/flatstore.h"
 #include "tests/platform/fulldisk.h"
+#include "transfer/slicetiming.h"
 #include "transfer/socketexchange.h"
 
 namespace {
@@ -452,6 +453,38 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
     EXPECT_TRUE(isFinished(task));
     EXPECT_EQ(sentParts(), 0);
     EXPECT_EQ(service.tree().size(), 1u);
+}
+
+// The service completes an upload only now, because a killed process had still asked for that. Meanwhile it takes no
+// bytes for this upload. So the library asks whether the file is complete. If it isn't, the upload goes on.
+TEST_F(UploadTest, AnUploadThatIsCompletedLateIsntSentAgain) {
+    SocketExchange::setTiming({60000, 1});
+    SliceTiming::set({5, 20, 1, 1});
+    for (const qint64 size : {qint64(100), Part}) {
+        for (const bool hasBytes : {true, false}) {
+            const QString name = QString("%1%2").arg(size).arg(hasBytes ? "" : "lacking");
+            SCOPED_TRACE(name.toStdString());
+            CloudFileBasePtr task = addUpload(put(name, bytes(size, hasBytes)));
+            const Requests all{{}, "PUT", 1, Requests::Always};
+            hasBytes ? service.loseAnswer(all) : service.fail(503, all);
+            EXPECT_NE(upload(task), 0);
+            service.clearFaults();
+            cache().clearAll();
+            cache().refreshAccount(User, Cloud::Account);
+            task = cache().at(task->getlsid());
+            startAgain(task);
+            service.forgetRequests();
+            service.fail(404, {{}, "PUT", 1, hasBytes ? Requests::Always : 1});
+            EXPECT_EQ(upload(task), 0);
+            EXPECT_TRUE(isFinished(task));
+            service.clearFaults();
+            EXPECT_EQ(service.requests("/file/create"), 0);
+            EXPECT_TRUE(service.read(name) == bytes(size, hasBytes));
+        }
+    }
+    EXPECT_EQ(service.tree().size(), 4u);
+    SliceTiming::set({});
+    SocketExchange::setTiming({});
 }
 
 // The answer that the file is complete gets lost. Then another device changes the file, and this change has to stay.

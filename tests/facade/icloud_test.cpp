@@ -8,6 +8,7 @@
 #include <fstream>
 #include <future>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include "account/mailaccount.h"
@@ -1550,6 +1551,35 @@ TEST_F(ClassicFacade, WhatIsStoppedAndRequestedAgainComesOnce) {
         EXPECT_TRUE(eventually([&] { return isIdle() && asideCount() == 0; }));
         EXPECT_EQ(service.tree(), localTree(path("up")));
     }
+}
+
+// The service has just stored some files when the user stops all. These must be listed as uploaded, and no others.
+TEST_F(ClassicFacade, WhatIsStoppedTooLateIsListedAsUploaded) {
+    std::atomic<int> stored;
+    std::atomic<bool> mayGoOn;
+    for (int round = 0; round < 5; ++round) {
+        QVector<QString> files;
+        for (int i = 0; i < 20; ++i) {
+            const QString name = QString("%1-%2").arg(round).arg(i);
+            files << put("up/" + name, name.toUtf8());
+        }
+        stored = 0;
+        mayGoOn = false;
+        service.after({"/upload/", {}, 1, Requests::Always}, [&] {
+            ++stored;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload(files), 0);
+        ASSERT_TRUE(eventually([&] { return stored > 1; }));
+        EXPECT_EQ(classic().stop(uploads()), 0);
+        mayGoOn = true;
+        EXPECT_TRUE(eventually([&] { return isIdle() && asideCount() == 0; }));
+        service.clearFaults();
+    }
+    std::set<std::string> listed, there;
+    for (const auto& entry : tree().at(tree().finishList(account))) listed.insert(entry->getname().toStdString());
+    for (const auto& [name, content] : service.tree()) there.insert(name);
+    EXPECT_EQ(listed, there);
 }
 
 // The stop comes at different moments: while a partial file is created, written or renamed.

@@ -120,6 +120,53 @@ TEST_F(Commands, AKillRightAfterAPauseOrAStopDoesntTakeItBack) {
     transfers.unblock();
 }
 
+// A scan has just found these files, so they and their folder have no rows yet. After a kill, the next scan would take
+// them for new ones, and upload what the user has stopped or paused.
+TEST_F(Commands, AKillRightAfterAStopDoesntBringBackWhatAScanHasJustFound) {
+    transfers.block();
+    put("folder/a.txt", "text");
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    const CloudFileBasePtr root = task("folder");
+    const auto find = [&](const QString& folder, const QStringList& paths) {
+        TaskStore::UploadFacts facts;
+        facts.plsid = folder;
+        facts.sourceLsid = root->getlsid();
+        facts.seqNo = root->getseqNo();
+        return cache().makeUploads(paths, facts, {}).made;
+    };
+    const QStringList files{put("folder/below/stopped", "text"), put("folder/below/paused", "text")};
+    ASSERT_EQ(find(root->getlsid(), {path("folder/below")}).size(), 1);
+    ASSERT_EQ(find(lsid("below"), files).size(), 2);
+    click(Stop, {lsid("stopped")});
+    click(Pause, {lsid("paused")});
+    QMap<QString, task::State> stored;
+    for (const auto& row : CloudDiskDb::instance()->getDownUpTaskList(user(), {}, false))
+        stored[row->getname()] = task::state(row->status);
+    EXPECT_TRUE(stored.contains("below"));
+    EXPECT_EQ(stored.value("stopped"), task::State::Stopped);
+    EXPECT_EQ(stored.value("paused"), task::State::Held);
+    transfers.unblock();
+}
+
+// A stop by the ids of rows also deletes tasks. But the folder may be scanned again, for example after a kill.
+TEST_F(Commands, WhatIsStoppedByItsIdIsntUploadedIfItsFolderIsScannedAgain) {
+    const auto isOver = std::make_shared<std::atomic<bool>>(false);
+    whenTold.hooks.refreshCloudFolderUI = [isOver] { *isOver = true; };  // called when the tasks are deleted
+    installHostHooks(whenTold.hooks);
+    put("folder/a.txt", "text");
+    put("folder/b.txt", "text");
+    transfers.answer("folder", 9);
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
+    disk().stop(QVector<int>{task("a.txt")->id}, Uploads, false);
+    ASSERT_TRUE(eventually([&] { return isOver->load(); }));
+    book().askScan(lsid("folder"));
+    click(Start, {lsid("folder")});
+    EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
+    EXPECT_EQ(transfers.done(), QStringList({"folder", "b.txt"}));
+}
+
 TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     for (int i = 0; i < 20; i++) put(QString("folder/%1.txt").arg(i), "text");
     transfers.block();

@@ -151,6 +151,18 @@ protected:
         EXPECT_TRUE(file.open(QFile::ReadWrite));
         EXPECT_TRUE(file.setFileTime(QDateTime({2021, 3, 4}, {17, 6, 7}), QFile::FileModificationTime));
     }
+    // Plays a backup that makes a hard link, or a stick that is taken out and put back. The second one gives the file a
+    // new number. Both change its ctime, but not its date.
+    void touch(const QString& name, bool isTakenOut) {
+        const QString former = path("former");
+        QFile::remove(former);
+        ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(former)), 0);
+        if (!isTakenOut) return;
+        ASSERT_TRUE(QFile::remove(path(name)));
+        QFile content(former);
+        ASSERT_TRUE(content.open(QFile::ReadOnly));
+        putWithOldDate(name, content.readAll());
+    }
     int count(const QString& local) {
         int number = 0;
         for (const auto& [name, content] : space.tree()) number += content == localContent(local);
@@ -692,6 +704,26 @@ TEST_P(LostAnswers, AFileThatIsStoppedTooLateByItsIdKeepsItsTask) {
     EXPECT_EQ(tasks().at(task->getlsid()), task);
 }
 
+// The host stops the file in time. Its task has to go when its run has ended. The classic API also has a request that
+// deletes what the service has of the upload.
+TEST_P(LostAnswers, AFileThatIsStoppedInTimeByItsIdLeavesNothing) {
+    if (GetParam() > Target::OldGroup) GTEST_SKIP() << "there all stops are by id";
+    service.slow(1_MiB, {"/upload/", {}, 1, Requests::Always});
+    put("file", QByteArray(30_MiB, 'x'));
+    ASSERT_EQ(upload("file"), 0);
+    ASSERT_TRUE(eventually([&] {
+        const CloudFileBasePtr task = tasks().book().uploadsOf(path("file")).value(0);
+        return task && task->currentSize > 0;
+    }));
+    const CloudFileBasePtr task = tasks().book().uploadsOf(path("file")).value(0);
+    disk().stop(QVector<int>{task->id}, 1, false);
+    EXPECT_TRUE(eventually([&] { return !tasks().at(task->getlsid()); }));
+    const auto requests = service.seen("IUploadAndDownload");
+    const auto deletes = [](const Cloud::Seen& request) { return request.body.contains("<delUploadTask>"); };
+    EXPECT_EQ(std::any_of(requests.begin(), requests.end(), deletes), GetParam() >= Target::OldFamily);
+    EXPECT_TRUE(space.tree().empty());
+}
+
 // The user saves files while the service confirms them, and requests them again. The new content must replace the old.
 TEST_P(LostAnswers, FilesThatAreSavedAndRequestedAgainWhileTheyAreConfirmedArriveOnce) {
     if (GetParam() > Target::NewGroup) GTEST_SKIP() << "there an edited file becomes a second one";
@@ -804,26 +836,32 @@ TEST_P(LostAnswers, AFolderThatIsRequestedRightAfterItsPauseIsUploaded) {
 }
 
 // Writing to an encrypted container changes its ctime, but not its size or mtime. A backup that makes a hard link
-// changes the ctime, too. The service must get the written file again, but no second copy of the linked one.
+// changes the ctime, too. On exFAT, no ctime tells that the container has changed before its stick was taken out. The
+// service must get the written file again, but no second copy of the other one.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsIsUploadedIfItWasWritten) {
-    const QStringList names{"a/written", "a/linked"};
-    for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());
-    put("a/large", QByteArray(4 << 20, 'x'));
-    service.slow(1 << 20);
-    ASSERT_EQ(upload("a"), 0);
-    const auto hasArrived = [&](const QString& name) {
-        const auto all = tasks().book().all();
-        return space.has(name) && std::none_of(all.begin(), all.end(), [&](const auto& task) {
-                   return task->getlocalPath() == path(name) && !task::isOver(task->status);
-               });
-    };
-    ASSERT_TRUE(eventually([&] { return std::all_of(names.begin(), names.end(), hasArrived); }));
-    putWithOldDate("a/written", "new a/written");
-    ASSERT_EQ(::link(qPrintable(path("a/linked")), qPrintable(path("backup"))), 0);
-    ASSERT_EQ(upload("a"), 0);
-    service.clearFaults();
-    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
-    for (const QString& name : names) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
+    for (const long system : {EXT4_SUPER_MAGIC, FUSE_SUPER_MAGIC, EXFAT_SUPER_MAGIC}) {
+        SCOPED_TRACE(system);
+        const MemoryCard stick("7F36-734E", system);
+        const QString folder = QString::number(system), written = folder + "/written", touched = folder + "/touched";
+        for (const QString& name : {written, touched}) putWithOldDate(name, "old " + name.toUtf8());
+        put(folder + "/large", QByteArray(4 << 20, 'x') + folder.toUtf8());
+        service.slow(1 << 20);
+        ASSERT_EQ(upload(folder), 0);
+        const auto hasArrived = [&](const QString& name) {
+            const auto all = tasks().book().all();
+            return space.has(name) && std::none_of(all.begin(), all.end(), [&](const auto& task) {
+                       return task->getlocalPath() == path(name) && !task::isOver(task->status);
+                   });
+        };
+        ASSERT_TRUE(eventually([&] { return hasArrived(written) && hasArrived(touched); }));
+        putWithOldDate(written, "new " + written.toUtf8());
+        if (system == EXFAT_SUPER_MAGIC) touch(written, true);
+        touch(touched, system == EXFAT_SUPER_MAGIC);
+        ASSERT_EQ(upload(folder), 0);
+        service.clearFaults();
+        ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+        for (const QString& name : {written, touched}) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
+    }
 }
 
 // The service has all bytes, but the upload hasn't ended yet. Now the user edits the file and requests it again. The
@@ -1091,6 +1129,30 @@ TEST_P(Renewals, ReplaceNoPictureOfACardThatWasEmptiedAfterAKill) {
     ASSERT_TRUE(eventually([&] { return count(path("up/picture")) == 1 && haveAllEnded(); }));
     EXPECT_EQ(space.read("up/picture"), "first");
     EXPECT_EQ(space.read("up/picture(1)"), "of the next day");
+}
+
+// The service creates the files, but the answers get lost. Before the next login, a backup links the files, or their
+// stick is taken out and put back.
+TEST_P(Renewals, FindWhatHadComeFromAStick) {
+    for (const long system : {FUSE_SUPER_MAGIC, EXFAT_SUPER_MAGIC}) {
+        SCOPED_TRACE(system);
+        const MemoryCard stick("7F36-734E", system);
+        const QStringList names{QString("%1.jpg").arg(system), QString("%1.pdf").arg(system)};
+        hearNothing();
+        for (const QString& name : names) {
+            space.put(name, "other");  // so the service calls the new file "name(1)"
+            putWithOldDate(name, "known");
+            ASSERT_EQ(upload(name), 0);
+        }
+        ASSERT_TRUE(eventually([&] { return isHeld() && isQuiet(); }));
+        ASSERT_EQ(disk().accountLoginOut(), 0);
+        for (const QString& name : names) touch(name, system == EXFAT_SUPER_MAGIC);
+        service.clearFaults();
+        disk().loadListData();
+        if (GetParam() == Target::SafeBox) upload(names[0]);  // opens the safe box again
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_EQ(space.tree().size(), system == FUSE_SUPER_MAGIC ? 4u : 8u);
+    }
 }
 
 // The user stops the upload of a picture too late, so the picture is in the cloud. Then they empty the memory card and

@@ -1,11 +1,16 @@
 // Transfers and other commands in each space of an account.
 #include <fcntl.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/inotify.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 
 #include <QDeadlineTimer>
+#include <filesystem>
 #include <future>
 
 #include "account/accountnetconfig.h"
@@ -164,14 +169,14 @@ INSTANTIATE_TEST_SUITE_P(Every, HostOwnFiles,
 INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
-// The user stops the upload when the service has just stored the film. Not on the classic tree: there a stop removes the
-// task, and nobody learns whether the film has arrived.
+// The user stops the upload when the service has just stored the film.
 struct HostStoppedLate : HostSpaces {};
 TEST_P(HostStoppedLate, TheFileIsReportedAsUploaded) {
     Drive drive = shared();
     write("film", noise(1_MiB, 1));
     std::atomic<bool> isStored{false}, isStopped{false};
-    service.after({space.contains(":") ? "/upload/" : "omplete", {}, 1}, [&] {
+    const bool isOfClassicApi = space.contains(":") || space == "classic";
+    service.after({isOfClassicApi ? "/upload/" : "omplete", {}, 1}, [&] {
         isStored = true;
         eventually([&] { return bool(isStopped); });
     });
@@ -241,7 +246,11 @@ TEST_P(HostKilled, AFileThatIsGoneSinceIsNamed) {
     write("film", noise(20_MiB, 1));
     killAfter(5_MiB, {"put", "film"});
     QFile::remove(path("film"));
-    inSpace({"tasks"}, Failure::General, "film: It isn't here any more and hasn't been uploaded.");
+    const Outcome outcome = run({"tasks"}, config);
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("film: It isn't here any more and hasn't been uploaded."))
+        << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.output.contains(" failed ")) << outcome.output.toStdString();
 }
 
 // Another terminal pauses the download. "get" must wait until it goes on, and not fail because of earlier uploads.
@@ -529,6 +538,69 @@ TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
 INSTANTIATE_TEST_SUITE_P(Every, HostRefused,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
+// Hides from this thread, and from the programs that it starts, when files were created. Some disks don't tell it.
+static void hideCreationTimes() {
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_statx, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | ENOSYS),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter{std::size(rules), rules};
+    EXPECT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    EXPECT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+// "put" leaves out what was deleted. But if the disk of a folder isn't mounted, its files are still missing.
+struct HostGone : HostSpaces {
+    void expectToldApart() {
+        // In the classic tree no task knows the top folder. So if a folder was made again, it may be another card's.
+        const bool isTopKnown = space != "classic";
+        for (const char* name : {"file/bad: 1", "folder/bad: 2", "only/folder/bad: 3", "disk/bad: 4"})
+            write(QString("tree/") + name, name);
+        if (isTopKnown) write("tree/again/bad: 5", "5");
+        write("tree/file/good", "good");
+        inSpace({"put", "tree"}, Failure::General, "bad: ");
+        QFile::remove(path("tree/file/bad: 1"));
+        for (const char* folder : {"folder", "only/folder", "again"}) QDir(path("tree/") + folder).removeRecursively();
+        write("tree/again/new", "new");
+        // Without its disk, only the folder is left in which it was mounted.
+        const QString disk = path("tree/disk");
+        QDir().rename(disk, path("disk"));
+        QDir().mkdir(disk);
+        last_write_time(std::filesystem::path(disk.toStdString()),
+                        std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+        const Outcome outcome = run(call({"put", "tree"}), config);
+        EXPECT_EQ(outcome.code, Failure::General);
+        QStringList leftOut;
+        for (const QString& line : outcome.problems.split('\n').filter("left out"))
+            leftOut << line.section(": It", 0, 0).section("tree/", 1);
+        leftOut.sort();
+        EXPECT_EQ(leftOut,
+                  QStringList({"again/bad: 5", "file/bad: 1", "folder", "only/folder"}).mid(isTopKnown ? 0 : 1));
+        inSpace({"tasks"}, Failure::General, "bad: 4");
+
+        QDir().rmdir(disk);
+        QDir().rename(path("disk"), disk);
+        QFile::remove(disk + "/bad: 4");
+        inSpace({"put", "tree"});
+        inSpace({"tasks"});
+    }
+};
+TEST_P(HostGone, WhatWasDeletedIsNotTakenForWhatIsOnAMissingDisk) {
+    shared();
+    expectToldApart();
+}
+TEST_P(HostGone, ADiskNeedNotTellWhenFoldersWereMade) {
+    shared();
+    std::thread([this] {
+        hideCreationTimes();
+        expectToldApart();
+    }).join();
+}
+INSTANTIATE_TEST_SUITE_P(Every, HostGone,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
+
 // A memory card with a film that has arrived in part and a file that the service refuses. The cards of one camera all
 // have the same path.
 struct HostCards : HostSpaces {
@@ -598,10 +670,11 @@ TEST_P(HostCards, WhatIsMissingStaysInTheListIfTheCardsHaveNoIds) {
 
 TEST_P(HostCards, WhatWasDeletedOnTheSameCardIsNoLongerMissed) {
     rename("card/bad: 1", "card/1");
-    // In the classic tree the tasks don't know the folders above their own. So there, the film would stay in the list.
-    const QString gone = space == "classic" ? "card/deep/film" : "card/deep";
-    EXPECT_TRUE(QFile::remove(path(gone)) || QDir(path(gone)).removeRecursively());
-    inSpace({"put", "card"}, 0, "left out   " + gone + ": It isn't here any more.\n");
+    QDir(path("card/deep")).removeRecursively();
+    const Outcome outcome = run(call({"put", "card"}), config);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.problems.contains("left out   card/deep: It isn't here any more.\n"));
+    EXPECT_TRUE(outcome.output.startsWith("uploaded   card, ")) << outcome.output.toStdString();
     inSpace({"tasks"});
 }
 
@@ -649,7 +722,8 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
 INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
                          testing::Values("personal", "family:Miller", "group:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
-INSTANTIATE_TEST_SUITE_P(Every, HostStoppedLate, testing::Values("personal", "safe", "family:Miller", "mount"));
+INSTANTIATE_TEST_SUITE_P(Every, HostStoppedLate,
+                         testing::Values("personal", "safe", "family:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
 // The classic tree has no tasks for folders. Until a folder is scanned, no list shows that something is missing. So

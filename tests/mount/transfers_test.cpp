@@ -247,6 +247,27 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     EXPECT_EQ(service.mounted().tree().size(), 9u);
 }
 
+// The service completes an upload only now, because a killed process had still asked for that. Meanwhile it takes no
+// bytes for this upload. So the library asks whether the file is complete.
+TEST_F(MountTransfers, AnUploadThatIsCompletedLateIsntSentAgain) {
+    for (const qint64 size : {qint64(100), Part}) {
+        SCOPED_TRACE(size);
+        const QString name = QString::number(size);
+        CloudFileBasePtr task = addUpload(put(name, noise(size)));
+        service.loseAnswer({{}, "PUT", 1, Requests::Always});
+        EXPECT_NE(disk().uploadEx(task->id), 0);
+        service.clearFaults();
+        task = restart(task);
+        startAgain(task);
+        service.fail(404, {{}, "PUT", 1, Requests::Always});
+        EXPECT_EQ(disk().uploadEx(task->id), 0);
+        service.clearFaults();
+        EXPECT_EQ(task->status, STATUS_UP_FINISH);
+        EXPECT_TRUE(service.mounted().read(name) == noise(size));
+    }
+    EXPECT_EQ(service.mounted().tree().size(), 2u);
+}
+
 // A copied or unpacked file may have a change time before its creation. The service refuses such times. So the creation
 // time must be sent as the change time, too.
 TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
@@ -327,6 +348,32 @@ TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAgain) {
     EXPECT_EQ(disk().uploadEx(task->id), 0);
     EXPECT_TRUE(service.mounted().read("a.bin") == other);
     EXPECT_EQ(service.mounted().tree().size(), 1u);
+}
+
+// Before the service is told that a file is complete, nothing has arrived. So a file that is saved meanwhile is sent anew,
+// and the service gets no second one. If that happens all the time, the upload ends.
+TEST_F(MountTransfers, AFileThatIsSavedBeforeItHasArrivedIsSentAnew) {
+    FileTree expected;
+    int saved = 0;
+    for (const Requests& request : {Requests{"/file/create"}, Requests{{}, "PUT"}}) {
+        for (const bool isBegunTogether : {false, true}) {
+            for (const bool hasEnd : {true, false}) {
+                const QString name = QString::number(++saved) + ".txt";
+                SCOPED_TRACE(name.toStdString());
+                const auto task = addUpload(put(name, "first"));
+                Requests requests = request;
+                requests.count = hasEnd ? 1 : Requests::Always;
+                service.before(requests,
+                               [&] { writeFile(dir.filePath(name), "saved " + QByteArray::number(++saved)); });
+                if (isBegunTogether) begin({task});
+                EXPECT_EQ(disk().uploadEx(task->id), hasEnd ? 0 : int(result::FileChanged));
+                EXPECT_EQ(task->status, hasEnd ? STATUS_UP_FINISH : STATUS_UP_PAUSE);
+                service.clearFaults();
+                if (hasEnd) expected[name.toStdString()] = localContent(dir.filePath(name));
+                EXPECT_EQ(service.mounted().tree(), expected);
+            }
+        }
+    }
 }
 
 // The local file changes when the service has just stored the old content. So the upload must end with an error.

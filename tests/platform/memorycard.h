@@ -16,6 +16,7 @@
 #include <cstring>
 
 inline std::atomic<bool> isCard{false};
+inline std::atomic<long> cardSystem{MSDOS_SUPER_MAGIC};  // the card's file system
 inline std::atomic<const char*> listOfIds{"/dev/disk/by-uuid"};
 // The lists of all cards. They are never deleted, because other threads may still read them.
 inline QByteArrayList& listsOfIds = *new QByteArrayList;
@@ -23,7 +24,7 @@ inline QByteArrayList& listsOfIds = *new QByteArrayList;
 extern "C" [[gnu::weak]] int statfs(const char* path, struct statfs* disk) noexcept {
     const int result = int(syscall(SYS_statfs, path, disk));
     if (!isCard || strstr(path, "other disk")) return result;
-    disk->f_type = MSDOS_SUPER_MAGIC;
+    disk->f_type = cardSystem;
     return 0;
 }
 
@@ -40,8 +41,9 @@ extern "C" [[gnu::weak]] DIR* opendir(const char* path) {
 
 class MemoryCard {
 public:
-    explicit MemoryCard(const QString& id) {
+    explicit MemoryCard(const QString& id, long system = MSDOS_SUPER_MAGIC) {
         exchange(id);
+        cardSystem = system;
         listsOfIds << QFile::encodeName(m_ids.path());
         listOfIds = listsOfIds.constLast().constData();
         isCard = true;

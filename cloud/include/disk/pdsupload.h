@@ -49,6 +49,7 @@ private:
     // ---- creating and continuing the upload (pdsupload_urls.cpp) ----
     void chooseForm();
     qint64 askForEnd();
+    qint64 askWhyGone();
     qint64 checkFormer();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);

@@ -34,8 +34,9 @@ public:
     void startUpload() { start(); }  // sends a PUT with the usual headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
-    // True while only the server's answer is missing. Call it on the uploader's thread, for example in the stop test.
-    bool awaitsAnswer() const { return isExchanging() && sent == part.size; }
+    // True when the last byte has left this computer, so that a stop can't keep it back. Call this on the uploader's
+    // thread, for example in the stop test.
+    bool awaitsAnswer() const;
 
     // returns the head of the request
     QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;

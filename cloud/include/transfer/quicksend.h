@@ -15,10 +15,12 @@
 
 constexpr qint64 largestQuickSend = 256 * 1024;
 constexpr qint64 largestSentAhead = 32 * 1024;  // the largest file that is worth sending by quickSendAhead()
+constexpr int msForLastAnswer = 3000;  // how long a stopped POST waits for its answer when all bytes have been sent
 
 // Sends the file with PUT. goesOn() is called several times a second; false ends the upload.
 CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn);
-// The same with POST, for addresses that need additional headers.
+// The same with POST, for addresses that need additional headers. If all bytes have left this computer when goesOn()
+// returns false, the server stores the file all the same. So the upload then waits for the answer, up to msForLastAnswer.
 CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
                          const QMap<QString, QString>& headers);
 

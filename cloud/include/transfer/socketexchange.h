@@ -113,7 +113,7 @@ protected:
     void keepConnection() { isSpent = false; }
     void finish(int result);  // reports the outcome; only the first call counts
 
-    Connection& connection() { return *link; }
+    Connection& connection() const { return *link; }
     const AnswerHead& answer() const { return *head; }
     bool hasAnswer() const { return isHeadRead; }
     void notifyWhenWritable(bool wanted);

@@ -1,6 +1,7 @@
 #include "cache/sameness.h"
 
 #include <QFileInfo>
+#include <QMimeDatabase>
 #include <QSet>
 #include <algorithm>
 
@@ -44,9 +45,15 @@ QString creationOf(const QString& folder) {
     return made ? QString::number(made) : QString();
 }
 
+// Returns whether the path has the suffix of a picture, music or film.
+bool isMedia(const QString& path) {
+    const QString type = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchExtension).name();
+    return type.startsWith("image/") || type.startsWith("audio/") || type.startsWith("video/");
+}
+
 enum class Fit {
     None,
-    Alike,   // same size and date: it was renamed or linked, has other permissions, or is a copy
+    Alike,  // same size and date: it was renamed or linked, has other permissions, is a copy, or an encrypted container
     Likely,  // probably the same file: its change time is unknown, or this disk doesn't keep file ids
     Certain,
 };
@@ -59,8 +66,13 @@ Fit fitOf(const CloudFile& task, const FileStamp& now) {
     const bool isChangeKnown = noted.size() > 3 && noted[3] != "0" && now.changedNs != 0;
     const bool isSame = is(0, now.fileId);
     if (isSame && isChangeKnown && is(3, now.changedNs)) return Fit::Certain;
-    if ((isSame && !isChangeKnown) || !keepsFileNumbers(folderOf(task))) return Fit::Likely;
-    return Fit::Alike;
+    if (isSame && !isChangeKnown) return Fit::Likely;
+    const QString folder = folderOf(task);
+    if (keepsFileNumbers(folder)) return Fit::Alike;
+    if (keepsChangeTimes(folder)) return !isChangeKnown || is(3, now.changedNs) ? Fit::Likely : Fit::Alike;
+    // Since the memory card or stick was taken out, nothing but the content tells whether an encrypted container has
+    // changed. Pictures, music and films aren't compared: that would mean to read whole cards again.
+    return task.operType == OperUpload && !isMedia(task.getlocalPath()) ? Fit::Alike : Fit::Likely;
 }
 
 QString revisionOf(const CloudFileBase& node) {

@@ -25,7 +25,6 @@
 #include "transfer/quicksend.h"
 
 constexpr int TakeFreeName = 2;
-constexpr int MsForLastAnswer = 3000;
 constexpr int TriesAfterCut = 10;  // at least a second apart
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
@@ -298,11 +297,11 @@ qint64 ClassicUpload::send() {
     const auto mustEnd = [&](bool awaitsAnswer) {
         if (!isStopped()) return false;
         if (!sinceStop.isValid()) sinceStop.start();
-        return !awaitsAnswer || sinceStop.hasExpired(MsForLastAnswer);
+        return !awaitsAnswer || sinceStop.hasExpired(msForLastAnswer);
     };
     const bool isSent = request.pos == 0 && m_stamp.size <= largestQuickSend &&
                         quickPost(
-                            request.url, m_path, m_stamp.size, [&] { return !mustEnd(true); }, headers);
+                            request.url, m_path, m_stamp.size, [this] { return !isStopped(); }, headers);
     qint64 code = task::Ok;
     m_isCut = false;
     if (!isSent) {

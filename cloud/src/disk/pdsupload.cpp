@@ -15,7 +15,9 @@ PdsUpload::PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
 bool PdsUpload::saysForgotten(qint64 code) const { return task::isForgottenUpload(code); }
 
 qint64 PdsUpload::send() {
-    const qint64 code = m_isSliced ? sendParts() : sendAlone();
+    constexpr qint64 NoSuchAddress = 404;  // the HTTP status
+    qint64 code = m_isSliced ? sendParts() : sendAlone();
+    if (code == NoSuchAddress) code = ask([this] { return askWhyGone(); });
     const bool mayPass = taskResult(code) == result::UrlExpired || task::isUnreachable(taskResult(code));
     if (mayPass && m_file->currentSize > m_file->transferStartSize) resetTries();
     return code;

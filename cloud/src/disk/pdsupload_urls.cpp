@@ -97,6 +97,14 @@ qint64 PdsUpload::askForEnd() {
     return saysForgotten(code) || isAnswer(code) ? qint64(task::ParentMissing) : code;
 }
 
+// The service no longer knows the address of an upload that it completes or has completed. A killed process may have
+// requested that. Returns 0 if the upload is complete, or UrlExpired if the bytes still have to be sent.
+qint64 PdsUpload::askWhyGone() {
+    const qint64 end = askForEnd();
+    if (end == task::Ok) finishWithoutTransfer(STAGE_DONE);
+    return end == task::ParentMissing ? qint64(result::UrlExpired) : end;
+}
+
 bool PdsUpload::hasSameContent() {
     const QString known = m_file->getHASH();
     if (known.isEmpty()) return false;
@@ -359,15 +367,22 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     }
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
-    const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
-    // True if an earlier upload of this file seems complete, not only begun.
-    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
-    if (hadCome && !isWhole)
-        if (const qint64 moved = missMovedFolder()) return moved;
     // contentHash is empty if the upload was begun before a restart or login, for example. Since then the user may have
     // emptied the memory card, and the path may lead to a new picture. So on memory cards, which don't keep when a
     // folder was created, a changed file doesn't replace the uploaded one.
     const bool mayBeOther = m_file->getcontentHash().isEmpty() && !same::isFolderKnown(*m_file);
+    bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
+    // If only the time of the last change differs, for example, the content decides. Otherwise an unchanged picture would
+    // get a second copy.
+    if (mayBeOther && !isWhole && !ours.isEmpty() && isThis && same::mayBeUnwritten(*m_file, m_stamp)) {
+        isWhole = hasSameContent();
+        if (isStopped()) return task::StopRequested;
+        if (!isWhole && fileStamp(m_path) != m_stamp) return result::FileChanged;  // or its disk was taken out
+    }
+    // True if an earlier upload of this file seems complete, not only begun.
+    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());
+    if (hadCome && !isWhole)
+        if (const qint64 moved = missMovedFolder()) return moved;
     if (mayBeOther && !isWhole && !there.isEmpty()) ours.clear();
     if (ours != known) {
         TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};

@@ -3,6 +3,7 @@
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "disk/taskfacts.h"
+#include "net/netclient.h"
 
 SliceScheduler& MountUpload::scheduler() {
     constexpr qint64 SmallestForMany = 30 << 20;
@@ -15,18 +16,32 @@ static qint64 ending(qint64 code) {
     return code == task::RapidUpload ? qint64(task::Ok) : code;
 }
 
+// Calls `step`, which is go() or prepare(), and repeats it if the local file is saved meanwhile. That adds no second file,
+// because the service only keeps what complete() has reported. If a program saves the file all the time, returns
+// FileChanged.
+qint64 MountUpload::untilUnchanged(qint64 (UploadRun::*step)()) {
+    constexpr int MostTries = 3, MsToFinishWriting = 1000;
+    for (int tries = 1;; ++tries) {
+        qint64 code = (this->*step)();
+        if (isAtService()) return code;  // after a change, another try would add a second file
+        if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) code = result::FileChanged;
+        if (code != result::FileChanged || tries == MostTries) return code;
+        NetClient::pause(MsToFinishWriting);
+    }
+}
+
 qint64 MountUpload::begin() {
-    const qint64 code = prepare();
+    const qint64 code = untilUnchanged(&MountUpload::prepare);
     m_file->setTransferUrlFromBatchCreateItf(code == task::Ok && !isAtService());
     return ending(code);
 }
 
 qint64 MountUpload::goAndComplete() {
-    qint64 code = go();
+    qint64 code = untilUnchanged(&MountUpload::go);
     if (code == task::Ok && !isAtService()) {
         code = complete();
-        // If the local file has changed meanwhile, the service may have got half-written content. So return an error,
-        // unless the file is gone: then nothing better can be sent.
+        // If the local file has changed meanwhile, the service has an older content, and another try would add a second
+        // file. So return an error, unless the file is gone: then nothing better can be sent.
         if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;
     }
     return ending(code);

@@ -49,6 +49,8 @@ public:
     qint64 flush(bool moreFollows = false);  // returns 1 when the socket has taken everything
     int unflushedBytes() const { return output.size(); }
     qint64 unsentBytes() const;  // written, but not yet received by the server
+    // True if everything written has left this computer. Otherwise the destructor can still keep the rest back.
+    bool hasSentAll() const { return output.isEmpty() && tcpstream::waitingBytes(handle) == 0; }
     // Keeps the queue before a slow line short (sendlimits.h). Call it several times a second as long as an upload has
     // more to write. At its end few bytes are on their way, which doesn't mean that the line is slow.
     void limitQueue();

@@ -226,6 +226,11 @@ int FileUploader::onAttemptEnded(End end) {
     return TransferResult::Success;
 }
 
+bool FileUploader::awaitsAnswer() const {
+    // If the stop test runs between the answer and the outcome, the upload has succeeded all the same.
+    return sent == part.size && (hasAnswer() || (isExchanging() && connection().hasSentAll()));
+}
+
 void FileUploader::reportProgress() {
     UploadPlaces& places = UploadPlaces::ofProcess();
     if (isPutOff()) {
@@ -235,7 +240,7 @@ void FileUploader::reportProgress() {
     if (!isExchanging()) return;
     const qint64 arrived = qMax<qint64>(sent - connection().unsentBytes(), 0);
     const bool mayGoOn = places.keep(this, part.size - arrived);
-    if (!mayGoOn && !awaitsAnswer()) {
+    if (!mayGoOn && sent < part.size) {
         emit turnLost();
         return closeSocket(End::Again);
     }

@@ -107,7 +107,8 @@ public:
         // A socket takes no bytes before the server is reached.
         const bool isOpening = isNew && connection->unflushedBytes() > 0;
         const int patienceMs = isOpening ? std::min(openingMs, exchange.patienceMs) : exchange.patienceMs;
-        return exchange.goesOn(answer.received()) && !sinceBytes.hasExpired(patienceMs);
+        const bool isSent = isAsked && connection->hasSentAll();
+        return exchange.goesOn(answer.received(), isSent) && !sinceBytes.hasExpired(patienceMs);
     }
 
     // Ends the exchange. Returns the body of the answer, or nothing if the exchange has failed.
@@ -115,7 +116,7 @@ public:
         // An answer doesn't count if the server sent it before it had the whole request.
         if (flushed != 1 || body.state != AnswerBody::Whole) {
             CLOUD_LOG(level::info) << " not exchanged at once, url = " << exchange.target.path();
-            if (isNew && !answer.hasBegun() && exchange.goesOn(0)) idleconnections::noteRefusal();
+            if (isNew && !answer.hasBegun() && exchange.goesOn(0, false)) idleconnections::noteRefusal();
             return {};
         }
         if (answer.keepsConnection()) idleconnections::give(std::move(connection));

@@ -14,8 +14,9 @@ struct QuickExchange {
     QByteArray request;
     qint64 mostBody;  // maximum size of the answer's body
     std::function<bool(const AnswerHead&)> isWanted;
-    // Called several times a second with the size of the body so far. If it returns false, the exchange ends.
-    std::function<bool(qint64 received)> goesOn;
+    // Called several times a second with the size of the body so far. If it returns false, the exchange ends. isSent:
+    // the whole request has left this computer. Before that, the end of the exchange keeps the rest of it back.
+    std::function<bool(qint64 received, bool isSent)> goesOn;
     int patienceMs;  // longest time without a byte sent or received
 
     std::optional<QByteArray> run() const;  // returns the answer's body, or nothing after a failure

@@ -16,7 +16,8 @@ QuickExchange requestFor(const QString& url, const QMap<QString, QString>& heade
         return head.status() == 200 && matchRange(head, {0, -1}).size == size;
     };
     const int patienceMs = SocketExchange::timing().inactivityMs;
-    return {target, downloadHead(target, headers).toUtf8(), size, isWholeFile, goesOn, patienceMs};
+    const auto test = [goesOn](qint64 received, bool) { return goesOn(received); };
+    return {target, downloadHead(target, headers).toUtf8(), size, isWholeFile, test, patienceMs};
 }
 
 // A file that quickFetchAhead() has just fetched.

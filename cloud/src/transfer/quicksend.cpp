@@ -1,5 +1,6 @@
 #include "transfer/quicksend.h"
 
+#include <QElapsedTimer>
 #include <QScopeGuard>
 #include <algorithm>
 
@@ -26,18 +27,13 @@ std::optional<QuickExchange> requestFor(const char* method, const QuickFile& fil
     request.resize(headSize + int(file.size));
     if (!readFile(file.path, request.data() + headSize, file.size)) return {};
     const auto isTaken = [](const AnswerHead& head) { return head.status() == 200 || head.status() == 206; };
-    const auto goesOn = [test = file.goesOn](qint64) { return test(); };
+    const auto goesOn = [test = file.goesOn](qint64, bool) { return test(); };
     return QuickExchange{target, request, mostToSay, isTaken, goesOn, patienceMs};
 }
 
 bool saysTaken(const std::optional<QByteArray>& answer) {
     // Even if the status is good, the body may contain an error.
     return answer && net::refusalIn(QString::fromUtf8(*answer)) == net::Success;
-}
-
-bool sendWhole(const char* method, const QuickFile& file, const QMap<QString, QString>& headers) {
-    const auto exchange = requestFor(method, file, headers, SocketExchange::timing().inactivityMs);
-    return exchange && saysTaken(exchange->run());
 }
 
 // A file that quickSendAhead() has just sent, with its stamp from before it was read.
@@ -55,11 +51,21 @@ bool hasGoneAhead(const QString& url, const QString& path) {
 }  // namespace
 
 bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn) {
-    return hasGoneAhead(url, path) || sendWhole("PUT", {url, path, size, goesOn}, {});
+    if (hasGoneAhead(url, path)) return true;
+    const auto exchange = requestFor("PUT", {url, path, size, goesOn}, {}, SocketExchange::timing().inactivityMs);
+    return exchange && saysTaken(exchange->run());
 }
 bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
                const QMap<QString, QString>& headers) {
-    return sendWhole("POST", {url, path, size, goesOn}, headers);
+    auto exchange = requestFor("POST", {url, path, size, goesOn}, headers, SocketExchange::timing().inactivityMs);
+    if (!exchange || !goesOn()) return false;
+    QElapsedTimer sinceStop;
+    exchange->goesOn = [&](qint64, bool isSent) {
+        if (goesOn()) return true;
+        if (!sinceStop.isValid()) sinceStop.start();
+        return isSent && !sinceStop.hasExpired(msForLastAnswer);
+    };
+    return saysTaken(exchange->run());
 }
 
 void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::function<void(int, bool)>& tellEnd) {

@@ -129,7 +129,11 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
     QVector<int> allBegun;
     inParts(all, [&allBegun](const Tasks& tasks) {
         QVector<int> begun, others;
+        // A file may still arrive while it has a run. Then its entry has to stay, or no list would show it. Under this
+        // lock no upload finishes.
+        const auto step = CloudDb::instance()->hold();
         for (const FilePtr& task : tasks) {
+            if (!isUnfinished(task::state(task->status))) continue;
             const auto file = task.dynamicCast<CloudFile>();
             const bool isBegun = (file && remote::hasUploadId(*file)) || book().hasRun(task->getlsid());
             (isBegun ? begun : others) << task->id;
@@ -159,9 +163,13 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
     inBackground([ids] {
         for (const int id : ids) {
             const QString key = TreeEntries::key(id);
-            book().awaitRun(key, std::chrono::seconds(30));  // its worker may still be getting an upload id
-            if (!sleep({})) break;                           // the façade ends; the next one deletes the rest
-            if (!book().at(key)) continue;                   // logged out: the upload is deleted after the next login
+            // Its worker may still be getting an upload id, or the file may arrive in spite of the stop.
+            const bool hasEnded = book().awaitRun(key, std::chrono::seconds(30));
+            if (!sleep({})) break;    // the façade ends; the next one deletes the rest
+            if (!hasEnded) continue;  // deleteSetAside() tries again
+            // After a logout there is no task. Then the upload is deleted after the next login.
+            const FilePtr task = book().at(key);
+            if (!task || !isUnfinished(task::state(task->status))) continue;
             const qint64 code = manager().deleteUploadTask(id, false);
             if (code == task::Ok || task::isLasting(code)) tree().delUploadList(id);
         }

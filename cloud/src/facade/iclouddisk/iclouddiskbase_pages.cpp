@@ -18,7 +18,6 @@
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "pdslisting.h"
-#include "stoppedfolders.h"
 
 namespace {
 
@@ -211,17 +210,28 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
 
 // ---- deleting upload tasks, at the service and here ----
 
-// Deletes the tasks here even if the service refuses, because the user has stopped them. Tasks that a scan still needs
-// stay.
+// Returns whether the file has been uploaded in spite of its stop, may still be, or was requested again since. If its task
+// were deleted, no list would show it. Asks for the run first, because the state may change until its end.
+static bool isGoingOn(const FilePtr& task) {
+    if (!task || task->nodeType != NodeFile) return false;
+    if (cache().book().hasRun(task->getlsid())) return true;
+    const task::State state = task::state(task->status);
+    return state != task::State::Stopped && state != task::State::Held;
+}
+
+// Deletes the tasks here even if the service refuses, because the user has stopped them. Tasks in an unfinished folder
+// stay: if it is scanned again, for example after a kill, the scan would upload their files.
 int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
     if (ids.isEmpty()) return 0;
     AsynOp::run([ids] {
+        for (int id : ids)
+            if (const FilePtr task = cache().at(id)) cache().book().awaitRun(task->getlsid(), std::chrono::seconds(30));
         UploadDeletion deletion;
-        NextScans scans;
         QSet<int> gone;
         for (int id : ids) {
+            if (isGoingOn(cache().at(id))) continue;
             if (const FilePtr task = cache().at(id)) deletion.atService(task);
-            if (const FilePtr task = cache().at(id); task && !scans.need(task))
+            if (const FilePtr task = cache().at(id); task && !cache().book().isNeeded(task->getlsid()))
                 for (int below : withAllBelow(task)) gone.insert(below);
         }
         cache().deleteDB(gone.values().toVector());

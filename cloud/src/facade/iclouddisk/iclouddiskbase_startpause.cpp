@@ -157,6 +157,7 @@ int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
 static void hold(const Tasks& named, const Tasks& all) {
     commands::takeWaitingOffQueues(all);
     cache().book().pause(lsidsOf(named));
+    commands::storeFound(named);
 }
 static int pauseTasks(const char* member, const Tasks& named) {
     const commands::Log log(member);

@@ -43,6 +43,7 @@ static Tasks stopInBook(const Tasks& named) {
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(lsidsOf(named));
+    commands::storeFound(named);
     const Tasks stopped = filtered(all, isStopped);
     cache().addDelRecord(commands::rowsOf(stopped));
     // An upload may have arrived in spite of the stop, even since `stopped` was made.
@@ -90,12 +91,7 @@ int ICloudDiskBase::stopUpload(const QVector<int>& ids, bool mount) {
     forgetRetries(lsidsOf(named));
     forgetUploads(named);
     const Tasks files = stopUploads(named, log);
-    // A file may still arrive while it has a run. Then its task has to stay, or no list would show it. Ask for the run
-    // first, because the state may change until its end.
-    const auto hasEnded = [](const CloudFileBasePtr& file) {
-        return !cache().book().hasRun(file->getlsid()) && isStopped(file);
-    };
-    deleteUploadTask(commands::rowsOf(filtered(files, hasEnded)));  // at the service, then on this computer
+    deleteUploadTask(commands::rowsOf(files));  // at the service, then on this computer
     return 0;
 }
 

@@ -84,6 +84,15 @@ int removeUnstored(const Tasks& asked, Era era) {
     return int(reason);
 }
 
+void storeFound(const Tasks& named) {
+    QSet<CloudFileBasePtr> found;
+    for (CloudFileBasePtr task : named)
+        // Leaves out tasks at the top: the user's request writes their rows itself.
+        for (; task && task->id == -1 && !task->getplsid().isEmpty(); task = cache().at(task->getplsid()))
+            found.insert(task);
+    cache().rows().addNow(Tasks(found.begin(), found.end()));
+}
+
 // ---- one command at a time ----
 
 static constexpr int LongestWait = 5000, Pause = 50;  // milliseconds

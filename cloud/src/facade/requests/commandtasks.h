@@ -51,6 +51,10 @@ void takeOffQueues(const Tasks& tasks);
 // the user may start them again, and then their new keys would be taken off.
 void takeWaitingOffQueues(const Tasks& tasks);
 
+// Writes the rows of tasks that a scan has just found, and of the folders that they lie in. Call this after a stop or a
+// pause. Without these rows, the scan after a kill would take the files for new ones, and transfer them.
+void storeFound(const Tasks& named);
+
 // Logs a command under the name of the function that the host has called.
 class Log {
 public:

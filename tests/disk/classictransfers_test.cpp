@@ -284,6 +284,21 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().open(Gate::StopDownloads);
 }
 
+// The answer to an upload's request gets lost while the host logs another user in. That user can't see the space.
+TEST_P(ClassicTransfersTest, AFileIsSearchedWithTheLoginOfItsUpload) {
+    constexpr char Other[] = "13900005678";
+    MailAccount::remember(User, Cloud::Account);
+    service.addAccount(Other, Cloud::Password);
+    service.put("elsewhere.txt", "text");
+    space().put("a.txt", "other");
+    const auto task = addShared(put("a.txt", "text"));
+    service.before({"UploadURL"}, [&] { logIn(Other); });
+    service.loseAnswer({"UploadURL"});
+    EXPECT_EQ(upload(task), task::RapidUpload);
+    EXPECT_EQ(space().tree().size(), 2u);
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // A minute ago, the answers to all these requests got lost, or the process was killed. Their files are in the middle of a
 // long folder. Now each upload needs to know whether its file has arrived.
 TEST_P(ClassicTransfersTest, OneListAnswersForAllUploadsThatWait) {

@@ -215,13 +215,16 @@ public:
     qint64 update(CloudNetPDSBase& client, int space, const QString& folder, qint64 since) {
         constexpr int Overlap = 50;  // the list may show an entry late, and then below newer ones
         const qint64 knownSince = m_known->since;
+        // The list may show the entries of one second in any order. So what has come in the last known second may be
+        // below known entries, and only older ones count.
+        const QDateTime newest = m_known->newest;
         QVector<Entry> entries;
         int known = 0;
         const auto note = [&](const CloudFileBase& node) {
             const auto* const file = dynamic_cast<const CloudFile*>(&node);
             const Entry entry{node.getsid(), node.getupdateTime(), node.getcreateTime(), node.getname(),
                               file ? file->getHASH().toLower() : QString()};
-            if (since >= knownSince && m_known->has(entry)) return ++known == Overlap;
+            if (since >= knownSince && entry.changed < newest && m_known->has(entry)) return ++known == Overlap;
             entries.append(entry);
             return false;
         };
@@ -259,8 +262,10 @@ private:
         void add(const Entry& entry) {
             if (!entry.digest.isEmpty() && !has(entry)) files.insert(entry.digest, entry);
             changes[entry.id] = entry.changed;
+            newest = std::max(newest, entry.changed);
         }
         qint64 since = std::numeric_limits<qint64>::max();  // everything that has come since this time is known
+        QDateTime newest;                                   // when the newest known entry was changed
         QHash<QString, QDateTime> changes;                  // by id
         QMultiHash<QString, Entry> files;                   // by digest
     };

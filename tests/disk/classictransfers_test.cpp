@@ -336,6 +336,30 @@ TEST_P(ClassicTransfersTest, OneListAnswersForAllUploadsThatWait) {
     EXPECT_EQ(space().tree().size(), 250u + names.size());
 }
 
+// An upload goes on after another one has had the folder listed. The answer to its last bytes gets lost, and the service
+// no longer knows the upload. The old list can't tell whether the file has arrived.
+TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForAnUploadThatGoesOn) {
+    space().put("a.bin", "other");
+    const auto going = addShared(put("a.bin", bytes(3_MiB))), vain = addShared(put("vain", "text"));
+    service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+    service.cutAfter(1_MiB, {{}, {}, 1, Requests::Always});
+    EXPECT_NE(upload(going), 0);
+    service.clearFaults();
+    service.fail(503, {"UploadURL", {}, 1, Requests::Always});
+    EXPECT_NE(upload(vain), 0);
+    service.clearFaults();
+    for (const CloudFileBasePtr& task : {going, vain}) {
+        task->askedAt -= 60;
+        startAgain(task);
+    }
+    EXPECT_EQ(upload(vain), 0);
+    service.loseAnswer({"/upload/"});
+    service.replaceAnswer(200, R"({"result":{"resultCode":"0"},"uploadTaskInfos":[]})", {"getSyncUploadTaskInfo", {}, 2});
+    upload(going);
+    EXPECT_EQ(space().tree().size(), 3u);
+    EXPECT_EQ(going->getsid(), space().id("a(1).bin"));
+}
+
 // An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the
 // process ends. The next start has to find this file.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsRequestedOnceMoreMuchLaterIsThereOnce) {

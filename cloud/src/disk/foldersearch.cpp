@@ -69,6 +69,9 @@ std::atomic<Clock::time_point> settled{Clock::time_point::max()};
 // The latest list of a folder that the service only lists as a whole. What a request has created is in each list that
 // begins after the request. So the list answers for all uploads that had no run when it began. Otherwise, while thousands
 // of uploads wait, each of them would list the whole folder.
+//
+// It doesn't answer for uploads that know their file's id. Such an upload can go on without a search, and so complete its
+// file after the list began.
 class LatestList {
 public:
     struct Search {
@@ -81,8 +84,8 @@ public:
     void answer(Search& search, const WholeFolder& folder) {
         m_searches.add(&search, [&](const std::vector<Search*>& all) {
             const bool isOld = std::all_of(all.begin(), all.end(), [this](const Search* each) {
-                return each->upload.nodeType == NodeFile && each->upload.askedAt < m_begun &&
-                       !m_asked.contains(each->upload.getlocalPath());
+                return each->upload.nodeType == NodeFile && each->upload.getsid().isEmpty() &&
+                       each->upload.askedAt < m_begun && !m_asked.contains(each->upload.getlocalPath());
             });
             if (!isOld) renew(folder);
             for (Search* each : all) {

@@ -14,6 +14,7 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
+#include "net/serviceclock.h"
 #include "platform/filetruth.h"
 #include "tests/platform/fulldisk.h"
 #include "transfer/sliceplan.h"
@@ -354,10 +355,32 @@ TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForAnUploadThatGoesOn) {
     }
     EXPECT_EQ(upload(vain), 0);
     service.loseAnswer({"/upload/"});
-    service.replaceAnswer(200, R"({"result":{"resultCode":"0"},"uploadTaskInfos":[]})", {"getSyncUploadTaskInfo", {}, 2});
+    service.replaceAnswer(200, R"({"result":{"resultCode":"0"},"uploadTaskInfos":[]})",
+                          {"getSyncUploadTaskInfo", {}, 2});
     upload(going);
     EXPECT_EQ(space().tree().size(), 3u);
     EXPECT_EQ(going->getsid(), space().id("a(1).bin"));
+}
+
+// The service may carry out a request seconds after its answer got lost, and after another upload has had the folder
+// listed.
+TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForARequestJustBeforeIt) {
+    space().put("late", "other");
+    const auto vain = addShared(put("vain", "text")), late = addShared(put("late", "late"));
+    for (const char* request : {"UploadURL", "ContentList"}) service.fail(503, {request, {}, 1, Requests::Always});
+    for (const CloudFileBasePtr& task : {vain, late}) {
+        EXPECT_NE(upload(task), 0);
+        startAgain(task);
+    }
+    service.clearFaults();
+    vain->askedAt -= 60;
+    EXPECT_EQ(upload(vain), 0);
+    late->askedAt = ServiceClock::instance().now() - 2;
+    space().put("late(1)", "late");
+    EXPECT_TRUE(eventually([&] { return ServiceClock::instance().now() > late->askedAt + 4; }));
+    service.forgetRequests();
+    EXPECT_EQ(upload(late), task::RapidUpload);
+    EXPECT_EQ(service.requests("UploadURL"), 0);
 }
 
 // An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the

@@ -62,16 +62,17 @@ std::shared_ptr<Known> knownOf(const QStringList& place) {
 }
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::seconds Latest{3};  // so late the service may carry out a request whose sender was killed
+// So late the service may carry out a request whose sender has given up or was killed.
+constexpr std::chrono::seconds Latest{3};
 // Three seconds after this process first searched in vain. From then on, lists show all that a killed process requested.
 std::atomic<Clock::time_point> settled{Clock::time_point::max()};
 
 // The latest list of a folder that the service only lists as a whole. What a request has created is in each list that
-// begins after the request. So the list answers for all uploads that had no run when it began. Otherwise, while thousands
-// of uploads wait, each of them would list the whole folder.
+// begins at least three seconds later. So the list answers for uploads that had no run when it began. Otherwise, while
+// thousands of uploads wait, each of them would list the whole folder.
 //
-// It doesn't answer for uploads that know their file's id. Such an upload can go on without a search, and so complete its
-// file after the list began.
+// It doesn't answer for uploads that know their file's id. Such an upload can go on without a search, and so complete
+// its file after the list began.
 class LatestList {
 public:
     struct Search {
@@ -85,7 +86,8 @@ public:
         m_searches.add(&search, [&](const std::vector<Search*>& all) {
             const bool isOld = std::all_of(all.begin(), all.end(), [this](const Search* each) {
                 return each->upload.nodeType == NodeFile && each->upload.getsid().isEmpty() &&
-                       each->upload.askedAt < m_begun && !m_asked.contains(each->upload.getlocalPath());
+                       each->upload.askedAt + Latest.count() < m_begun &&
+                       !m_asked.contains(each->upload.getlocalPath());
             });
             if (!isOld) renew(folder);
             for (Search* each : all) {

@@ -71,8 +71,8 @@ std::atomic<Clock::time_point> settled{Clock::time_point::max()};
 // begins at least three seconds later. So the list answers for uploads that had no run when it began. Otherwise, while
 // thousands of uploads wait, each of them would list the whole folder.
 //
-// It doesn't answer for uploads that know their file's id. Such an upload can go on without a search, and so complete
-// its file after the list began.
+// It doesn't answer for uploads that know their file's id and have given up their taskId. Such an upload may have gone on
+// without a search, and so have completed its file after the list began.
 class LatestList {
 public:
     struct Search {
@@ -84,11 +84,8 @@ public:
     };
     void answer(Search& search, const WholeFolder& folder) {
         m_searches.add(&search, [&](const std::vector<Search*>& all) {
-            const bool isOld = std::all_of(all.begin(), all.end(), [this](const Search* each) {
-                return each->upload.nodeType == NodeFile && each->upload.getsid().isEmpty() &&
-                       each->upload.askedAt + Latest.count() < m_begun &&
-                       !m_asked.contains(each->upload.getlocalPath());
-            });
+            const bool isOld =
+                std::all_of(all.begin(), all.end(), [this](const Search* each) { return answersFor(each->upload); });
             if (!isOld) renew(folder);
             for (Search* each : all) {
                 each->nodes = m_nodes;
@@ -106,6 +103,11 @@ public:
     }
 
 private:
+    bool answersFor(const CloudFileBase& upload) const {
+        const auto* const file = dynamic_cast<const CloudFile*>(&upload);
+        return file && remote::state(*file) != remote::State::KnownFile && file->askedAt + Latest.count() < m_begun &&
+               !m_asked.contains(file->getlocalPath());
+    }
     void renew(const WholeFolder& folder) {
         const qint64 now = ServiceClock::instance().now();
         const bool isSettled = Clock::now() >= settled.load();

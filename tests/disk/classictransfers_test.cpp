@@ -14,6 +14,7 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
+#include "net/serviceclock.h"
 #include "platform/filetruth.h"
 #include "tests/platform/fulldisk.h"
 #include "transfer/sliceplan.h"
@@ -284,6 +285,21 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     cache().book().open(Gate::StopDownloads);
 }
 
+// The answer to an upload's request gets lost while the host logs another user in. That user can't see the space.
+TEST_P(ClassicTransfersTest, AFileIsSearchedWithTheLoginOfItsUpload) {
+    constexpr char Other[] = "13900005678";
+    MailAccount::remember(User, Cloud::Account);
+    service.addAccount(Other, Cloud::Password);
+    service.put("elsewhere.txt", "text");
+    space().put("a.txt", "other");
+    const auto task = addShared(put("a.txt", "text"));
+    service.before({"UploadURL"}, [&] { logIn(Other); });
+    service.loseAnswer({"UploadURL"});
+    EXPECT_EQ(upload(task), task::RapidUpload);
+    EXPECT_EQ(space().tree().size(), 2u);
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // A minute ago, the answers to all these requests got lost, or the process was killed. Their files are in the middle of a
 // long folder. Now each upload needs to know whether its file has arrived.
 TEST_P(ClassicTransfersTest, OneListAnswersForAllUploadsThatWait) {
@@ -319,6 +335,52 @@ TEST_P(ClassicTransfersTest, OneListAnswersForAllUploadsThatWait) {
     space().remove("deleted");
     EXPECT_GE(listsFor("deleted"), 1);
     EXPECT_EQ(space().tree().size(), 250u + names.size());
+}
+
+// An upload goes on after another one has had the folder listed. The answer to its last bytes gets lost, and the service
+// no longer knows the upload. The old list can't tell whether the file has arrived.
+TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForAnUploadThatGoesOn) {
+    space().put("a.bin", "other");
+    const auto going = addShared(put("a.bin", bytes(3_MiB))), vain = addShared(put("vain", "text"));
+    service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+    service.cutAfter(1_MiB, {{}, {}, 1, Requests::Always});
+    EXPECT_NE(upload(going), 0);
+    service.clearFaults();
+    service.fail(503, {"UploadURL", {}, 1, Requests::Always});
+    EXPECT_NE(upload(vain), 0);
+    service.clearFaults();
+    for (const CloudFileBasePtr& task : {going, vain}) {
+        task->askedAt -= 60;
+        startAgain(task);
+    }
+    EXPECT_EQ(upload(vain), 0);
+    service.loseAnswer({"/upload/"});
+    service.replaceAnswer(200, R"({"result":{"resultCode":"0"},"uploadTaskInfos":[]})",
+                          {"getSyncUploadTaskInfo", {}, 2});
+    upload(going);
+    EXPECT_EQ(space().tree().size(), 3u);
+    EXPECT_EQ(going->getsid(), space().id("a(1).bin"));
+}
+
+// The service may carry out a request seconds after its answer got lost, and after another upload has had the folder
+// listed.
+TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForARequestJustBeforeIt) {
+    space().put("late", "other");
+    const auto vain = addShared(put("vain", "text")), late = addShared(put("late", "late"));
+    for (const char* request : {"UploadURL", "ContentList"}) service.fail(503, {request, {}, 1, Requests::Always});
+    for (const CloudFileBasePtr& task : {vain, late}) {
+        EXPECT_NE(upload(task), 0);
+        startAgain(task);
+    }
+    service.clearFaults();
+    vain->askedAt -= 60;
+    EXPECT_EQ(upload(vain), 0);
+    late->askedAt = ServiceClock::instance().now() - 2;
+    space().put("late(1)", "late");
+    EXPECT_TRUE(eventually([&] { return ServiceClock::instance().now() > late->askedAt + 4; }));
+    service.forgetRequests();
+    EXPECT_EQ(upload(late), task::RapidUpload);
+    EXPECT_EQ(service.requests("UploadURL"), 0);
 }
 
 // An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the

@@ -260,6 +260,27 @@ TEST_F(ClassicTreeTest, AFileIsUploadedAndComesBackThroughCutConnectionsInEveryS
     EXPECT_EQ(tree().at(finished[0])->getlocalPath(), dir.filePath(QString("down%1/a.txt").arg(spaces[2].folder)));
 }
 
+// The service has the content, so it creates the file at the first request. But its answer gets lost.
+TEST_F(ClassicTreeTest, AKnownContentWhoseAnswerGotLostIsThereOnceInSharedFolders) {
+    service.put("elsewhere", "text");
+    const QString local = put("a.txt", "text");
+    const std::pair<int, Drive> spaces[] = {
+        {spaceFolder(FamilySpace, (service.family("Home"), service.familyId("Home"))), service.family("Home")},
+        {spaceFolder(GroupSpace, (service.group("Friends"), service.groupId("Friends"))), service.group("Friends")}};
+    for (auto [space, there] : spaces) {
+        SCOPED_TRACE(tree().name(space).toStdString());
+        there.put("trip/a.txt", "other");
+        ASSERT_EQ(manager().refreshDirInfo(space), 0);
+        const auto entry = tree().makeUploadNode(child(space, "trip"), local, dir.path());
+        ASSERT_TRUE(entry);
+        ASSERT_EQ(tree().addUploadNode({entry}), 0);
+        service.loseAnswer({"UploadURL"});
+        EXPECT_EQ(manager().uploadEx(entry->id), 0);
+        EXPECT_EQ(there.read("trip/a(1).txt"), "text");
+        EXPECT_EQ(there.tree().size(), 3u) << "the folder and two files";
+    }
+}
+
 TEST_F(ClassicTreeTest, APausedUploadGoesOnAndARemovedOneLeavesNothingAtTheService) {
     const auto entry = tree().makeUploadNode(drive, put("a.txt", QByteArray(8'000'000, 'x')), dir.path());
     ASSERT_EQ(tree().addUploadNode({entry}), 0);

@@ -284,9 +284,9 @@ TEST_F(UploadTest, ABatchListsOnlyWhatIsNewSinceTheLastOne) {
         disk().uploadBatchCreateFiles(one, succeeded, failed);
         return !succeeded.isEmpty();
     };
-    const auto putOlder = [&](const QString& name, const QByteArray& content) {
+    const auto putOlder = [&](const QString& name, const QByteArray& content, int seconds = 25) {
         service.put(name, content);
-        service.drive().makeOlder(name, 30);
+        service.drive().makeOlder(name, seconds);
     };
     service.fail(503, {"/file/batchCreate", {}, 1, Requests::Always});
     for (const CloudFileBasePtr& file : files) {
@@ -294,7 +294,7 @@ TEST_F(UploadTest, ABatchListsOnlyWhatIsNewSinceTheLastOne) {
         file->askedAt -= 60;
     }
     service.clearFaults();
-    for (int i = 0; i < 300; ++i) putOlder(QString::number(i), "other");
+    for (int i = 0; i < 300; ++i) putOlder(QString::number(i), "other", 50 - i / 15);
     EXPECT_TRUE(create(files[0]));
 
     putOlder("late", "3");
@@ -310,6 +310,31 @@ TEST_F(UploadTest, ABatchListsOnlyWhatIsNewSinceTheLastOne) {
     EXPECT_FALSE(create(files[2]));
     EXPECT_EQ(service.requests("/file/list"), 1);
     EXPECT_EQ(service.requests("/file/batchCreate"), 0);
+}
+
+// The service tells the time of a file in whole seconds. Within one second, the newest file needn't be the first one.
+TEST_F(UploadTest, ABatchSeesWhatHasComeInTheSecondOfTheLastList) {
+    const CloudDiskPDSManager::Files files{addUpload(put("first", "1")), addUpload(put("late", "2"))};
+    const auto create = [](const CloudFileBasePtr& file) {
+        CloudDiskPDSManager::Files one{file}, succeeded, failed;
+        disk().uploadBatchCreateFiles(one, succeeded, failed);
+        return !succeeded.isEmpty();
+    };
+    service.fail(503, {"/file/batchCreate", {}, 1, Requests::Always});
+    for (const CloudFileBasePtr& file : files) {
+        EXPECT_FALSE(create(file));
+        file->askedAt -= 60;
+    }
+    service.clearFaults();
+    const auto now = [] { return QDateTime::currentMSecsSinceEpoch(); };
+    const qint64 begun = now();
+    for (int i = 0; i < 50; ++i) service.put(QString::number(i), "other");
+    EXPECT_TRUE(create(files[0]));
+    // This file gets the second of the others, but is listed below them.
+    ASSERT_TRUE(eventually([&] { return now() % 1000 < begun % 1000; }));
+    service.put("late", "2");
+    service.drive().makeOlder("late", now() / 1000 - begun / 1000);
+    EXPECT_FALSE(create(files[1]));
 }
 
 // Each search takes up to a minute and a half while the service is away. So after the first one, the batch doesn't try the

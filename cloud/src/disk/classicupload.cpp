@@ -7,6 +7,7 @@
 
 #include "base/files/filedigest.h"
 #include "base/refused.h"
+#include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
@@ -229,7 +230,9 @@ void ClassicUpload::keepOffer(const QString& digest) {
 
 qint64 ClassicUpload::findCopy(const QString& digest) {
     const auto search = [this](const NodeTest& fits, CloudFileBasePtr& found) {
-        if (isSharedSpace(m_file->businessType)) {
+        // Uploads of the classic tree don't have the path by which findBeside() lists a family's folder.
+        const bool isOfTree = &store() != CloudDiskCache::instance();
+        if (isSharedSpace(m_file->businessType) && !isOfTree) {
             const qint64 code = CloudDiskManager::instance()->findBeside(*m_file, fits, found);
             return code == result::ListingStopped ? qint64(task::Failed) : code;
         }

@@ -56,6 +56,7 @@ static void notePlaces(const QList<CloudFileBasePtr>& nodes, int first) {
 qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
                                     CloudFileBasePtr& found) {
     const auto parent = QSharedPointer<CloudFolder>::create();
+    parent->accountId = upload.accountId.loadAcquire();
     parent->businessType = upload.businessType.loadAcquire();
     parent->setbusinessRootSid(upload.getbusinessRootSid());
     parent->setsid(upload.getpsid());

@@ -62,13 +62,17 @@ std::shared_ptr<Known> knownOf(const QStringList& place) {
 }
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::seconds Latest{3};  // so late the service may carry out a request whose sender was killed
+// So late the service may carry out a request whose sender has given up or was killed.
+constexpr std::chrono::seconds Latest{3};
 // Three seconds after this process first searched in vain. From then on, lists show all that a killed process requested.
 std::atomic<Clock::time_point> settled{Clock::time_point::max()};
 
 // The latest list of a folder that the service only lists as a whole. What a request has created is in each list that
-// begins after the request. So the list answers for all uploads that had no run when it began. Otherwise, while thousands
-// of uploads wait, each of them would list the whole folder.
+// begins at least three seconds later. So the list answers for uploads that had no run when it began. Otherwise, while
+// thousands of uploads wait, each of them would list the whole folder.
+//
+// It doesn't answer for uploads that know their file's id and have given up their taskId. Such an upload may have gone on
+// without a search, and so have completed its file after the list began.
 class LatestList {
 public:
     struct Search {
@@ -80,10 +84,8 @@ public:
     };
     void answer(Search& search, const WholeFolder& folder) {
         m_searches.add(&search, [&](const std::vector<Search*>& all) {
-            const bool isOld = std::all_of(all.begin(), all.end(), [this](const Search* each) {
-                return each->upload.nodeType == NodeFile && each->upload.askedAt < m_begun &&
-                       !m_asked.contains(each->upload.getlocalPath());
-            });
+            const bool isOld =
+                std::all_of(all.begin(), all.end(), [this](const Search* each) { return answersFor(each->upload); });
             if (!isOld) renew(folder);
             for (Search* each : all) {
                 each->nodes = m_nodes;
@@ -101,6 +103,11 @@ public:
     }
 
 private:
+    bool answersFor(const CloudFileBase& upload) const {
+        const auto* const file = dynamic_cast<const CloudFile*>(&upload);
+        return file && remote::state(*file) != remote::State::KnownFile && file->askedAt + Latest.count() < m_begun &&
+               !m_asked.contains(file->getlocalPath());
+    }
     void renew(const WholeFolder& folder) {
         const qint64 now = ServiceClock::instance().now();
         const bool isSettled = Clock::now() >= settled.load();
@@ -215,13 +222,16 @@ public:
     qint64 update(CloudNetPDSBase& client, int space, const QString& folder, qint64 since) {
         constexpr int Overlap = 50;  // the list may show an entry late, and then below newer ones
         const qint64 knownSince = m_known->since;
+        // The list may show the entries of one second in any order. So what has come in the last known second may be
+        // below known entries, and only older ones count.
+        const QDateTime newest = m_known->newest;
         QVector<Entry> entries;
         int known = 0;
         const auto note = [&](const CloudFileBase& node) {
             const auto* const file = dynamic_cast<const CloudFile*>(&node);
             const Entry entry{node.getsid(), node.getupdateTime(), node.getcreateTime(), node.getname(),
                               file ? file->getHASH().toLower() : QString()};
-            if (since >= knownSince && m_known->has(entry)) return ++known == Overlap;
+            if (since >= knownSince && entry.changed < newest && m_known->has(entry)) return ++known == Overlap;
             entries.append(entry);
             return false;
         };
@@ -259,8 +269,10 @@ private:
         void add(const Entry& entry) {
             if (!entry.digest.isEmpty() && !has(entry)) files.insert(entry.digest, entry);
             changes[entry.id] = entry.changed;
+            newest = std::max(newest, entry.changed);
         }
         qint64 since = std::numeric_limits<qint64>::max();  // everything that has come since this time is known
+        QDateTime newest;                                   // when the newest known entry was changed
         QHash<QString, QDateTime> changes;                  // by id
         QMultiHash<QString, Entry> files;                   // by digest
     };

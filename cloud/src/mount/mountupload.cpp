@@ -23,7 +23,8 @@ qint64 MountUpload::begin() {
 }
 
 // Calls go(), and repeats it if the local file is saved meanwhile. That adds no second file, because the service only
-// keeps what complete() has reported. If a program saves the file all the time, returns FileChanged.
+// keeps what complete() has reported. Exception: the service knew the old content, and its answer got lost.
+// If a program saves the file all the time, returns FileChanged.
 qint64 MountUpload::untilUnchanged() {
     constexpr int MostTries = 3, MsToFinishWriting = 1000;
     for (int tries = 1;; ++tries) {

@@ -155,7 +155,7 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths, Tasks& unmount
             };
             const bool isMissing = !task::isOver(part->status) && !task::hasArrived(part->status2);
             if (!isMissing || std::none_of(paths.begin(), paths.end(), isMeant)) continue;
-            if (tasks::isDeleted(*part, *task))
+            if (tasks::isDeleted(part, task))
                 gone << part;
             else if (tasks::isUnmounted(*part) && !unmounted.contains(task))
                 unmounted << task;

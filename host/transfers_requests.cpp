@@ -71,6 +71,8 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     while (!isOver && !isInterrupted()) place.serve(TickMs, obey);
     if (!isOver) leaveRequest();
     library.join();
+    // The classic tree obeys no stop that comes before it has begun with the request. Its transfers wait until now.
+    if (isStopped) classictasks::orderAll("stop");
     if (code == TransferResult::StopRequested || isStopped) throw Failure{Failure::General, "Somebody has stopped it."};
     require(code, about);
 }

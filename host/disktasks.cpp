@@ -60,6 +60,7 @@ QVector<Task> DiskTasks::downloadsOf(const QString& id) const { return cache().d
 
 QVector<Task> DiskTasks::reasonsOf(const Task& task) const { return cache().book().below(task->getlsid(), true); }
 
+Task DiskTasks::above(const Task& task) const { return cache().at(task->getplsid()); }
 void DiskTasks::scanLater(const Task& folder) const { ::scanLater(cache(), folder); }
 bool DiskTasks::isAtWork(const Task& task) const { return cache().book().hasRun(task->getlsid()); }
 
@@ -78,6 +79,7 @@ QVector<Task> MountedTasks::askedFor() const {
     return drive().book().tops(cloudcore::Direction::Up) + drive().book().tops(cloudcore::Direction::Down);
 }
 
+Task MountedTasks::above(const Task& task) const { return drive().at(task->getplsid()); }
 void MountedTasks::scanLater(const Task& folder) const { ::scanLater(drive(), folder); }
 bool MountedTasks::isAtWork(const Task& task) const { return drive().book().hasRun(task->getlsid()); }
 

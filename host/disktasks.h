@@ -14,6 +14,7 @@ public:
     QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
     QVector<Task> reasonsOf(const Task& task) const override;
+    Task above(const Task& task) const override;
     void scanLater(const Task& folder) const override;
     bool isAtWork(const Task& task) const override;
 };
@@ -34,6 +35,7 @@ public:
         return task->nodeType != NodeFolder || task->scanFinished != SCAN_DUE;
     }
     qint64 sizeOf(const Task& task) const override;
+    Task above(const Task& task) const override;
     void scanLater(const Task& folder) const override;
     bool isAtWork(const Task& task) const override;
 };

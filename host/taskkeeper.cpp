@@ -94,33 +94,44 @@ static QString folderLeft(const CloudFileBase& upload) {
     return folder;
 }
 
-// Returns whether something may have been deleted in the folder since the upload was requested: that gives it a new date.
-static bool hasChangedSince(const CloudFileBase& upload, const QString& folder) {
-    return modifiedMs(folder).value_or(0) >= upload.gettaskStartTime().toMSecsSinceEpoch();
+// Returns whether this time, in milliseconds, isn't earlier than the request. An upload that fails gets a new start time,
+// but its top folder keeps the old one.
+static bool isSince(const Task& upload, const Task& top, qint64 time) {
+    return time >= qMin(upload->gettaskStartTime(), top->gettaskStartTime()).toMSecsSinceEpoch();
+}
+
+bool tasks::isDeleted(const Task& upload, const Task& top) {
+    if (!isGone(*upload)) return false;
+    if (same::hasSameFolder(*upload)) return true;
+    const bool isTopGone = top->nodeType == NodeFolder && ::isGone(top->getlocalPath());
+    if (isTopGone || same::hasOtherFolder(*top)) return false;
+    // The file's folder is gone, too, or was made again, or its disk doesn't tell when it was created. So look at what is
+    // left. It must lie on a disk of the same kind, and on the same memory card.
+    CloudFolder left;
+    left.setlocalPath(folderLeft(*upload));
+    same::noteFolder(left);
+    // If a file's name isn't valid text, its task knows neither its folder nor its card.
+    const CloudFileBase& known = isIllegible(upload->getlocalPath()) ? *top : *upload;
+    const bool isOfOneKind = same::isFolderNoted(known) == same::isFolderNoted(left) &&
+                             same::isFolderKnown(known) == same::isFolderKnown(left);
+    if (!isOfOneKind) return false;
+    const QString path = left.getlocalPath();
+    if (!keepsFileNumbers(path)) return same::isFolderNoted(left) && !same::isOtherFolder(known, left);
+    const TaskKeeper& keeper = TaskKeeper::of(upload);
+    Task folder = keeper.above(upload);
+    while (folder && ::isGone(folder->getlocalPath())) folder = keeper.above(folder);
+    if (folder && same::hasSameFolder(*folder)) return true;
+    // If another folder has this path now, the user has made it again, or a disk was mounted in it and is missing. In the
+    // second case it is empty or older than the request, whatever programs have written to it since.
+    if (same::hasOtherFolder(*upload) || (folder && same::hasOtherFolder(*folder)))
+        return !QDir(path).isEmpty() && isSince(upload, top, createdNs(path) / 1'000'000);
+    // Nothing tells whether it is the same folder. A deletion gives it a new date; a missing disk doesn't.
+    return isSince(upload, top, modifiedMs(path).value_or(0));
 }
 
 bool tasks::isUnmounted(const CloudFileBase& upload) {
     const QString left = folderLeft(upload);
-    return isGone(upload) && keepsFileNumbers(left) && QDir(left).isEmpty() && !hasChangedSince(upload, left);
-}
-
-bool tasks::isDeleted(const CloudFileBase& upload, const CloudFileBase& top) {
-    if (!isGone(upload)) return false;
-    if (same::hasSameFolder(upload)) return true;
-    const bool isTopGone = top.nodeType == NodeFolder && ::isGone(top.getlocalPath());
-    if (isTopGone || same::hasOtherFolder(top)) return false;
-    // The file's folder is gone, too, or was made again, or its disk doesn't tell when it was created. So look at what is
-    // left. It must lie on a disk of the same kind, and on the same memory card.
-    CloudFolder left;
-    left.setlocalPath(folderLeft(upload));
-    same::noteFolder(left);
-    // If a file's name isn't valid text, its task knows neither its folder nor its card.
-    const CloudFileBase& known = isIllegible(upload.getlocalPath()) ? top : upload;
-    const bool isOfOneKind = same::isFolderNoted(known) == same::isFolderNoted(left) &&
-                             same::isFolderKnown(known) == same::isFolderKnown(left);
-    if (!isOfOneKind) return false;
-    if (!keepsFileNumbers(left.getlocalPath())) return same::isFolderNoted(left) && !same::isOtherFolder(known, left);
-    return hasChangedSince(upload, left.getlocalPath());
+    return isGone(upload) && keepsFileNumbers(left) && QDir(left).isEmpty();
 }
 
 bool tasks::hasRefusedName(const CloudFileBase& task) {

@@ -23,6 +23,7 @@ public:
     virtual QVector<Task> askedFor() const = 0;  // the tasks that lie in no folder task
     virtual bool has(const Task& task) const = 0;
     virtual QVector<Task> downloadsOf(const QString& id) const = 0;  // of the file with this id; also ended ones
+    virtual Task above(const Task&) const { return {}; }             // the task of the folder in which the task lies
     virtual void scanLater(const Task&) const {}                     // see tasks::scanLater()
     virtual bool isAtWork(const Task&) const { return false; }       // a thread is still transferring it, maybe stopped
     // Carries out "pause", "start", "stop" or "clear" for these tasks and for all tasks below them.
@@ -62,9 +63,8 @@ bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't e
 // Returns whether the local file was deleted or renamed. The result is false if the file may only be out of reach: its
 // disk isn't mounted, or another memory card may have the folder's path now. `top` is the task of the top folder, or the
 // upload itself if it lies in no folder task.
-bool isDeleted(const CloudFileBase& upload, const CloudFileBase& top);
-// Returns whether the local file seems to lie on a disk that isn't mounted now. Then only the empty folder is left in
-// which the disk was mounted.
+bool isDeleted(const Task& upload, const Task& top);
+// Returns whether the local file seems to lie on a disk that isn't mounted now. Ask isDeleted() first.
 bool isUnmounted(const CloudFileBase& upload);
 bool hasRefusedName(const CloudFileBase& task);  // true for an upload that can only succeed under another name
 

@@ -196,7 +196,7 @@ void tasklist::nameFailed(QJsonObject& lists) {
             const bool isRefused = tasks::hasRefusedName(*reason);
             const bool isGone = reason->operType == OperUpload && tasks::isGone(*reason);
             needsName |= isRefused && !isGone;
-            const bool isDeleted = isGone && tasks::isDeleted(*reason, *task);
+            const bool isDeleted = isGone && tasks::isDeleted(reason, task);
             isGoneFromFolder |= isDeleted && reason != task;
             isElsewhere |= isGone && !isDeleted;
             canStart |= !isRefused && !isGone;

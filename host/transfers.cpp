@@ -265,7 +265,7 @@ QStringList Transfers::adviceOnMissing() {
                         "If you use the folder without its disk from now on, put a file into it, and remove the disk "
                         "from /etc/fstab."};
             const bool canHelp =
-                reason->operType != OperUpload || !tasks::isGone(*reason) || tasks::isDeleted(*reason, *task);
+                reason->operType != OperUpload || !tasks::isGone(*reason) || tasks::isDeleted(reason, task);
             (canHelp ? isAnyLeft : isAnyElsewhere) = true;
         }
     }

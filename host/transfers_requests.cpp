@@ -71,6 +71,8 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     while (!isOver && !isInterrupted()) place.serve(TickMs, obey);
     if (!isOver) leaveRequest();
     library.join();
+    // The classic tree obeys no stop that comes before it has begun with the request. Its transfers wait until now.
+    if (isStopped) classictasks::orderAll("stop");
     if (code == TransferResult::StopRequested || isStopped) throw Failure{Failure::General, "Somebody has stopped it."};
     require(code, about);
 }
@@ -155,7 +157,7 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths, Tasks& unmount
             };
             const bool isMissing = !task::isOver(part->status) && !task::hasArrived(part->status2);
             if (!isMissing || std::none_of(paths.begin(), paths.end(), isMeant)) continue;
-            if (tasks::isDeleted(*part, *task))
+            if (tasks::isDeleted(part, task))
                 gone << part;
             else if (tasks::isUnmounted(*part) && !unmounted.contains(task))
                 unmounted << task;

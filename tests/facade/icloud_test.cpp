@@ -991,6 +991,8 @@ TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
     const QString partial = tree().at(down)->getlocalPath();
     ASSERT_TRUE(eventually([&] { return QFile::exists(partial) && tree().at(up)->currentSize > 0; }));
     const QVector<int> all{finished, up, down};
+    for (const int list : {1, 2}) classic().h5OperateTransfer(user(), list, 3, {finished});
+    EXPECT_EQ(tree().finishList(account), QVector<int>{finished}) << "it had finished since the page was shown";
     for (const int click : {1, 2, 3}) classic().h5OperateTransfer(user(), 3, click, {up, down});
     EXPECT_EQ(tree().at(up)->status, STATUS_UP_RUN) << "a click on the finished ones is for them";
     EXPECT_TRUE(QFile::exists(partial));

@@ -1,5 +1,6 @@
 // What the user's clicks do to transfers, whatever a transfer is doing at that moment.
 #include "cache/sameness.h"
+#include "cache/taskkeys.h"
 #include "schedule/retrytaskregistry.h"
 #include "schedule/transferopguard.h"
 #include "tests/facade/facadetest.h"
@@ -31,6 +32,15 @@ protected:
         for (const auto& task : book().all())
             text += QString("%1:%2/%3/%4 ").arg(task->getname()).arg(task->status).arg(task->status2).arg(task->error);
         return text;
+    }
+    // Plays a scan that has just found these files or folders in the folder, and hasn't written their rows yet.
+    QVector<CloudFileBasePtr> find(const QString& folder, const QStringList& paths) const {
+        const CloudFileBasePtr root = task("folder");
+        TaskStore::UploadFacts facts;
+        facts.plsid = lsid(folder);
+        facts.sourceLsid = root->getlsid();
+        facts.seqNo = root->getseqNo();
+        return cache().makeUploads(paths, facts, {}).made;
     }
     static qint64 timeToStopAll() {  // in ms
         QElapsedTimer clock;
@@ -127,17 +137,9 @@ TEST_F(Commands, AKillRightAfterAStopDoesntBringBackWhatAScanHasJustFound) {
     put("folder/a.txt", "text");
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
-    const CloudFileBasePtr root = task("folder");
-    const auto find = [&](const QString& folder, const QStringList& paths) {
-        TaskStore::UploadFacts facts;
-        facts.plsid = folder;
-        facts.sourceLsid = root->getlsid();
-        facts.seqNo = root->getseqNo();
-        return cache().makeUploads(paths, facts, {}).made;
-    };
     const QStringList files{put("folder/below/stopped", "text"), put("folder/below/paused", "text")};
-    ASSERT_EQ(find(root->getlsid(), {path("folder/below")}).size(), 1);
-    ASSERT_EQ(find(lsid("below"), files).size(), 2);
+    ASSERT_EQ(find("folder", {path("folder/below")}).size(), 1);
+    ASSERT_EQ(find("below", files).size(), 2);
     click(Stop, {lsid("stopped")});
     click(Pause, {lsid("paused")});
     QMap<QString, task::State> stored;
@@ -146,6 +148,33 @@ TEST_F(Commands, AKillRightAfterAStopDoesntBringBackWhatAScanHasJustFound) {
     EXPECT_TRUE(stored.contains("below"));
     EXPECT_EQ(stored.value("stopped"), task::State::Stopped);
     EXPECT_EQ(stored.value("paused"), task::State::Held);
+    transfers.unblock();
+}
+
+// For many such files, the stop writes the rows in parts. So other threads can use the database in between.
+TEST_F(Commands, AStopOfManyFilesThatAScanHasJustFoundLetsOthersUseTheDatabase) {
+    transfers.block();
+    put("folder/a.txt", "text");
+    ASSERT_EQ(uploadAll({path("folder")}), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    constexpr int Files = 3000;
+    QStringList files;
+    for (int i = 0; i < Files; i++) files.append(put(QString("others/%1").arg(i), "text"));
+    const QVector<CloudFileBasePtr> found = find("folder", files);
+    ASSERT_EQ(found.size(), Files);
+    std::atomic<bool> isOver{false};
+    QSet<int> numbers;  // of rows, as another thread sees them
+    std::thread other([&] {
+        while (!isOver) {
+            SqlQuery rows(CloudDiskDb::instance()->db());
+            rows.run("SELECT COUNT(*) FROM DownUpTasks");
+            if (rows.next()) numbers.insert(rows.intValue(0));
+        }
+    });
+    click(Stop, lsidsOf(found));
+    isOver = true;
+    other.join();
+    EXPECT_GT(numbers.size(), 3);
     transfers.unblock();
 }
 

@@ -4,6 +4,7 @@
 
 #include <QJsonDocument>
 #include <QProcess>
+#include <csignal>
 #include <future>
 #include <thread>
 
@@ -162,6 +163,13 @@ protected:
         QFile content(former);
         ASSERT_TRUE(content.open(QFile::ReadOnly));
         putWithOldDate(name, content.readAll());
+    }
+    // Returns whether the service has this file, and its task is over.
+    bool hasArrived(const QString& name) {
+        const auto all = tasks().book().all();
+        return space.has(name) && std::none_of(all.begin(), all.end(), [&](const auto& task) {
+                   return task->getlocalPath() == path(name) && !task::isOver(task->status);
+               });
     }
     int count(const QString& local) {
         int number = 0;
@@ -847,12 +855,6 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsIsUploadedIfItWasWritten) 
         put(folder + "/large", QByteArray(4 << 20, 'x') + folder.toUtf8());
         service.slow(1 << 20);
         ASSERT_EQ(upload(folder), 0);
-        const auto hasArrived = [&](const QString& name) {
-            const auto all = tasks().book().all();
-            return space.has(name) && std::none_of(all.begin(), all.end(), [&](const auto& task) {
-                       return task->getlocalPath() == path(name) && !task::isOver(task->status);
-                   });
-        };
         ASSERT_TRUE(eventually([&] { return hasArrived(written) && hasArrived(touched); }));
         putWithOldDate(written, "new " + written.toUtf8());
         if (system == EXFAT_SUPER_MAGIC) touch(written, true);
@@ -862,6 +864,32 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsIsUploadedIfItWasWritten) 
         ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
         for (const QString& name : {written, touched}) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
     }
+}
+
+// The user requests a folder again and takes out its disk while an uploaded file is being compared. When the disk is
+// back, the service must not get the unchanged file a second time.
+TEST_P(LostAnswers, AFileThatVanishesWhileItIsComparedIsComparedAgain) {
+    putWithOldDate("a/document", "text");
+    put("a/large", QByteArray(4 << 20, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload("a"), 0);
+    const QString document = path("a/document"), away = path("away");
+    ASSERT_TRUE(eventually([&] { return hasArrived("a/document"); }));
+    ASSERT_TRUE(QFile::setPermissions(document, QFile::ReadOwner));  // changes its ctime
+    // While this test has a lease on the file, the worker can't open it.
+    QFile file(document);
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    fcntl(file.handle(), F_SETSIG, SIGURG);  // SIGIO would end this process
+    if (fcntl(file.handle(), F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "this disk knows no leases";
+    ASSERT_EQ(upload("a"), 0);
+    EXPECT_TRUE(eventually([&] { return fcntl(file.handle(), F_GETLEASE) != F_WRLCK; }));
+    EXPECT_TRUE(QFile::rename(document, away));
+    fcntl(file.handle(), F_SETLEASE, F_UNLCK);
+    EXPECT_TRUE(eventually([&] { return isHeld(); }));
+    EXPECT_TRUE(QFile::rename(away, document));
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(document), 1);
 }
 
 // The service has all bytes, but the upload hasn't ended yet. Now the user edits the file and requests it again. The

@@ -213,6 +213,22 @@ TEST_F(HostAsked, AHaltedProgramIsReportedAtOnceAndFinishesLater) {
     EXPECT_EQ(service.tree().size(), 1u);
 }
 
+// The command often comes before the library has begun with the request.
+TEST_F(HostAsked, AStopInTheFirstMomentCounts) {
+    write("tree/note", "text");
+    for (int round = 0; round < 5; ++round) {
+        QFile::remove(path("cloud-host/host.socket"));
+        QProcess process;
+        start(process, {"--space", "classic", "put", "tree"}, config);
+        while (!QFile::exists(path("cloud-host/host.socket")) && process.state() == QProcess::Running)
+            process.waitForFinished(1);
+        const int stop = ask({{"account", Cloud::Account}, {"words", QJsonArray{"stop"}}, {"until", 1e15}});
+        EXPECT_EQ(finish(process).code, Failure::General);
+        close(stop);
+        EXPECT_FALSE(service.drive().has("tree/note"));
+    }
+}
+
 // The command "pause" finds no process that transfers files, so it logs in to pause the tasks itself. During this login
 // another process begins a transfer. This must be paused, too.
 TEST_F(HostAsked, ATransferThatBeginsDuringTheLoginOfACommandObeysIt) {

@@ -10,7 +10,6 @@
 #include <sys/syscall.h>
 
 #include <QDeadlineTimer>
-#include <filesystem>
 #include <future>
 
 #include "account/accountnetconfig.h"
@@ -553,9 +552,12 @@ static void hideCreationTimes() {
 
 // "put" leaves out what was deleted. But if the disk of a folder isn't mounted, its files are still missing.
 struct HostGone : HostSpaces {
-    void expectToldApart() {
+    void expectToldApart(bool isCreationKnown) {
         // In the classic tree no task knows the top folder. So if a folder was made again, it may be another card's.
         const bool isTopKnown = space != "classic";
+        QDir().mkdir(path("bare"));
+        const qint64 made = QDateTime::currentSecsSinceEpoch();
+        while (QDateTime::currentSecsSinceEpoch() == made) QThread::msleep(10);  // tasks note their start in seconds
         for (const char* name : {"file/bad: 1", "folder/bad: 2", "only/folder/bad: 3", "disk/bad: 4"})
             write(QString("tree/") + name, name);
         if (isTopKnown) write("tree/again/bad: 5", "5");
@@ -564,12 +566,12 @@ struct HostGone : HostSpaces {
         QFile::remove(path("tree/file/bad: 1"));
         for (const char* folder : {"folder", "only/folder", "again"}) QDir(path("tree/") + folder).removeRecursively();
         write("tree/again/new", "new");
-        // Without its disk, only the folder is left in which it was mounted.
+        // Without its disk, only the folder is left in which it was mounted. A program may have written to that one since.
         const QString disk = path("tree/disk");
         QDir().rename(disk, path("disk"));
-        QDir().mkdir(disk);
-        last_write_time(std::filesystem::path(disk.toStdString()),
-                        std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+        QDir().rename(path("bare"), disk);
+        if (isCreationKnown && isTopKnown) write("tree/disk/by mistake", "");
+        inSpace({"start"}, Failure::General);  // the uploads fail once more, and later than the files were deleted
         const Outcome outcome = run(call({"put", "tree"}), config);
         EXPECT_EQ(outcome.code, Failure::General);
         QStringList leftOut;
@@ -580,7 +582,7 @@ struct HostGone : HostSpaces {
                   QStringList({"again/bad: 5", "file/bad: 1", "folder", "only/folder"}).mid(isTopKnown ? 0 : 1));
         inSpace({"tasks"}, Failure::General, "bad: 4");
 
-        QDir().rmdir(disk);
+        QDir(disk).removeRecursively();
         QDir().rename(path("disk"), disk);
         QFile::remove(disk + "/bad: 4");
         inSpace({"put", "tree"});
@@ -589,13 +591,13 @@ struct HostGone : HostSpaces {
 };
 TEST_P(HostGone, WhatWasDeletedIsNotTakenForWhatIsOnAMissingDisk) {
     shared();
-    expectToldApart();
+    expectToldApart(true);
 }
 TEST_P(HostGone, ADiskNeedNotTellWhenFoldersWereMade) {
     shared();
     std::thread([this] {
         hideCreationTimes();
-        expectToldApart();
+        expectToldApart(false);
     }).join();
 }
 INSTANTIATE_TEST_SUITE_P(Every, HostGone,

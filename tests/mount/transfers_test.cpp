@@ -376,6 +376,29 @@ TEST_F(MountTransfers, AFileThatIsSavedBeforeItHasArrivedIsSentAnew) {
     }
 }
 
+// Tiny files begin together. If one of them is still being written, the others don't wait for it: it follows alone, and
+// then has its own tries.
+TEST_F(MountTransfers, AFileThatIsBeingWrittenFollowsThoseItBeganWith) {
+    constexpr int Files = 30, TriesOfOne = 3;
+    cloudcore::Turns& line = MountTaskQueueManager::instance()->uploads;
+    const cloudcore::Turns::Places usual = line.places();
+    line.setPlaces({0, 1});  // a single worker, which takes the first files together
+    TaskBook::Tasks tasks;
+    for (int i = 0; i < Files; i++) tasks << addUpload(put(QString::number(i), "text " + QByteArray::number(i)));
+    int saved = 0;
+    service.before({"/file/create", {}, 1, TriesOfOne},
+                   [&] { writeFile(dir.filePath("0"), "saved " + QByteArray::number(++saved)); });
+    cache().book().start(lsidsOf(tasks));
+    line.open();
+    const auto isFinished = [](const auto& task) { return task->status == STATUS_UP_FINISH; };
+    EXPECT_TRUE(eventually([&] { return std::all_of(tasks.begin(), tasks.end(), isFinished); }));
+    line.close();
+    EXPECT_TRUE(line.waitForIdle(std::chrono::minutes(1)));
+    line.setPlaces(usual);
+    EXPECT_EQ(service.mounted().tree().size(), size_t(Files));
+    EXPECT_EQ(service.mounted().read("0"), readFile(dir.filePath("0")));
+}
+
 // The local file changes when the service has just stored the old content. So the upload must end with an error.
 TEST_F(MountTransfers, AFileThatIsSavedWhileTheServiceTakesItIsNoSuccess) {
     service.mounted().put("known", "known");

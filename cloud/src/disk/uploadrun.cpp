@@ -167,10 +167,16 @@ qint64 UploadRun::prepare() {
 qint64 UploadRun::attempt() {
     if (isStopped()) return task::StopRequested;
     if (const qint64 code = measure()) return code;
+    const int stage = m_file->status2;
     if (isThereAlready()) {
         m_isAtService = true;
         reach(m_stamp.size);
         return task::Ok;
+    }
+    // The file's disk may have been taken out during the comparison. Then a later run has to compare the file again.
+    if (fileStamp(m_path) != m_stamp) {
+        setStage(stage);
+        return result::FileChanged;
     }
     const bool hasUpload = !m_isStale && !m_file->gettransferUrl().isEmpty() && remote::hasUploadId(*m_file);
     const auto goOn = [this]() -> qint64 {

@@ -16,13 +16,19 @@ static qint64 ending(qint64 code) {
     return code == task::RapidUpload ? qint64(task::Ok) : code;
 }
 
-// Calls `step`, which is go() or prepare(), and repeats it if the local file is saved meanwhile. That adds no second file,
-// because the service only keeps what complete() has reported. If a program saves the file all the time, returns
-// FileChanged.
-qint64 MountUpload::untilUnchanged(qint64 (UploadRun::*step)()) {
+qint64 MountUpload::begin() {
+    const qint64 code = prepare();
+    m_file->setTransferUrlFromBatchCreateItf(code == task::Ok && !isAtService());
+    return ending(code);
+}
+
+// Calls go(), and repeats it if the local file is saved meanwhile. That adds no second file, because the service only
+// keeps what complete() has reported. Exception: the service knew the old content, and its answer got lost.
+// If a program saves the file all the time, returns FileChanged.
+qint64 MountUpload::untilUnchanged() {
     constexpr int MostTries = 3, MsToFinishWriting = 1000;
     for (int tries = 1;; ++tries) {
-        qint64 code = (this->*step)();
+        qint64 code = go();
         if (isAtService()) return code;  // after a change, another try would add a second file
         if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) code = result::FileChanged;
         if (code != result::FileChanged || tries == MostTries) return code;
@@ -30,14 +36,8 @@ qint64 MountUpload::untilUnchanged(qint64 (UploadRun::*step)()) {
     }
 }
 
-qint64 MountUpload::begin() {
-    const qint64 code = untilUnchanged(&MountUpload::prepare);
-    m_file->setTransferUrlFromBatchCreateItf(code == task::Ok && !isAtService());
-    return ending(code);
-}
-
 qint64 MountUpload::goAndComplete() {
-    qint64 code = untilUnchanged(&MountUpload::go);
+    qint64 code = untilUnchanged();
     if (code == task::Ok && !isAtService()) {
         code = complete();
         // If the local file has changed meanwhile, the service has an older content, and another try would add a second

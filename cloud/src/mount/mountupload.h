@@ -24,7 +24,7 @@ private:
     SliceScheduler& scheduler() override;
     bool repeatsCreation() const override { return false; }  // go() tries again, but first searches for the file
 
-    qint64 untilUnchanged(qint64 (UploadRun::*step)());
+    qint64 untilUnchanged();
     qint64 complete();
 
     SliceScheduler m_few{1}, m_many{3};

@@ -89,8 +89,10 @@ void TaskMountProcessThread::workTogether(int id) {
     m_endsLater = false;
     endSent();
     if (left) dispatchTask(left->task());
-    for (const TaskRunPtr& run : runs)
-        if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // runs left open by an exception
+    for (const TaskRunPtr& run : runs) {  // those that begin() or an exception has left open
+        if (!run->isMine()) continue;
+        code == task::Ok ? dispatchTask(run->task()) : void(endUpload(run, code, true));
+    }
 }
 
 // Sends tiny files at the same time. If some can't be sent like this, returns the run of the first, and the caller
@@ -140,7 +142,8 @@ QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
 }
 
 // Prepares the uploads at the service. Returns the runs of files whose bytes can be sent now. The other uploads have
-// ended, wait for their folder, or are back in the line for other workers.
+// ended, wait for their folder, or are back in the line for other workers. If a file was saved meanwhile, its run stays
+// open, and workTogether() uploads it after the others: a program may still be writing it.
 QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& runs) {
     QVector<TaskRunPtr> able, begun;
     for (const TaskRunPtr& run : runs) codeBefore(*run->task()) ? dispatchTask(run->task()) : able.append(run);
@@ -153,7 +156,7 @@ QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& run
             begun.append(able[i]);
         else if (codes[i] == task::Ok)  // the service had the content already
             m_sent.append(able[i]);
-        else
+        else if (codes[i] != result::FileChanged || task::hasArrived(file->status2))
             endUpload(able[i], codes[i], true);
     }
     endSent();

@@ -248,6 +248,15 @@ int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<i
         h5PushTransferCount();
         return code;
     }
+    // Some may have finished since the page was shown. stop() would take them off the list of finished transfers, and no
+    // list would show them any more.
+    const bool isOfOthers = type == pages::UploadList || type == pages::DownloadList;
+    if (isOfOthers && ope == pages::Stop && !tree().at(ids).isEmpty()) {
+        stopDown(ids);
+        stopUpload(ids);
+        h5PushTransferCount();
+        return 0;
+    }
     switch (ope) {
         case pages::Pause: return pause(ids);
         case pages::Start: return start(ids);

@@ -210,8 +210,8 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
 
 // ---- deleting upload tasks, at the service and here ----
 
-// Returns whether the file has been uploaded in spite of its stop, may still be, or was requested again since. If its task
-// were deleted, no list would show it. Asks for the run first, because the state may change until its end.
+// Returns whether the file has been uploaded in spite of its stop, may still be, or was requested again since. If its
+// task were deleted, no list would show it. Asks for the run first, because the state may change until its end.
 static bool isGoingOn(const FilePtr& task) {
     if (!task || task->nodeType != NodeFile) return false;
     if (cache().book().hasRun(task->getlsid())) return true;

@@ -85,12 +85,16 @@ int removeUnstored(const Tasks& asked, Era era) {
 }
 
 void storeFound(const Tasks& named) {
-    QSet<CloudFileBasePtr> found;
-    for (CloudFileBasePtr task : named)
-        // Leaves out tasks at the top: the user's request writes their rows itself.
-        for (; task && task->id == -1 && !task->getplsid().isEmpty(); task = cache().at(task->getplsid()))
-            found.insert(task);
-    cache().rows().addNow(Tasks(found.begin(), found.end()));
+    bool areStored = true;
+    inParts(named, [&](const Tasks& part) {
+        if (!areStored) return;  // the scan's deferred writes will add the rest
+        QSet<CloudFileBasePtr> found;
+        for (CloudFileBasePtr task : part)
+            // Leaves out tasks at the top: the user's request writes their rows itself.
+            for (; task && task->id == -1 && !task->getplsid().isEmpty(); task = cache().at(task->getplsid()))
+                found.insert(task);
+        areStored = cache().rows().addNow(Tasks(found.begin(), found.end())).size() == found.size();
+    });
 }
 
 // ---- one command at a time ----

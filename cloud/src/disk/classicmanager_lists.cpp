@@ -127,7 +127,7 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
 
 qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nodes) {
     constexpr int PageSize = 200;
-    return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
+    return listUnmoved(*folder, nodes, [&](PagedNodes& listed) -> qint64 {
         CloudContentReqBase request;
         request.catalogID = folder->getsid();
         while (!listed.isStuck()) {

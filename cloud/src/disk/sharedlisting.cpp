@@ -53,7 +53,9 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
     m_pagesWithoutNews = m_nodes.size() > before ? 0 : m_pagesWithoutNews + 1;
 }
 
-qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list) {
+qint64 listUnmoved(const CloudFolder& folder, QVector<QSharedPointer<CloudFileBase>>& nodes,
+                   const std::function<qint64(PagedNodes&)>& list) {
+    const bool isForUpload = folder.operType == OperUpload;
     constexpr int Listings = 3;
     QSet<QString> former;
     for (int number = 1;; ++number) {
@@ -61,7 +63,7 @@ qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::fun
         const qint64 code = list(listed);
         // If two lists in a row are equal, they are right, too. The service may count entries that it doesn't send,
         // which looks like a move.
-        const bool isSure = !listed.m_hasMoved || listed.m_sids == former;
+        const bool isSure = !listed.m_hasMoved || (isForUpload && !listed.m_mayLack) || listed.m_sids == former;
         former = listed.m_sids;
         if (code == net::Success && !isSure && number < Listings) continue;
         nodes += listed.m_nodes;
@@ -73,7 +75,7 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
                         QVector<QSharedPointer<CloudFileBase>>& nodes) {
     const auto mustStop = [&] { return mustStopListing(book, folder); };
     const Patience patience(mustStop);
-    return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
+    return listUnmoved(folder, nodes, [&](PagedNodes& listed) -> qint64 {
         H5fileListParam request = sharedPage(folder, 1);
         int total = -1;
         for (int reached = 0;; request.turn(PageSize)) {

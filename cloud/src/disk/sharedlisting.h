@@ -29,7 +29,8 @@ public:
     bool isStuck() const { return m_pagesWithoutNews >= 3 || m_nodes.size() > 500'000; }
 
 private:
-    friend qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>&, const std::function<qint64(PagedNodes&)>&);
+    friend qint64 listUnmoved(const CloudFolder&, QVector<QSharedPointer<CloudFileBase>>&,
+                              const std::function<qint64(PagedNodes&)>&);
     QVector<QSharedPointer<CloudFileBase>> m_nodes;
     QSet<QString> m_sids;
     int m_total = -1, m_pagesWithoutNews = 0;
@@ -37,8 +38,10 @@ private:
     bool m_mayLack = false;  // true if entries may have moved to an earlier page that was read already
 };
 // Lists a folder by `list`. If entries have moved to another page meanwhile, lists it again, up to three times in all.
-// Fails if an entry may be missing even then. After a failure, `nodes` has what arrived before it.
-qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list);
+// Fails if an entry may be missing even then. After a failure, `nodes` has what arrived before it. For an upload, the
+// first list that lacks nothing is enough: its neighbours arrive all the time, which moves entries, too.
+qint64 listUnmoved(const CloudFolder& folder, QVector<QSharedPointer<CloudFileBase>>& nodes,
+                   const std::function<qint64(PagedNodes&)>& list);
 
 // Returns the request for the page of the folder's list that has the entry at this place. The first place is 1.
 H5fileListParam sharedPage(const CloudFolder& folder, int place);

@@ -92,7 +92,7 @@ public:
                 each->code = m_code;
                 each->isOld = isOld;
                 each->isBrokenOff = m_code != task::Ok && isStopped();
-                m_asked.insert(each->upload.getlocalPath());
+                if (m_code == task::Ok) m_asked[each->upload.getlocalPath()] = Clock::now();
             }
         });
     }
@@ -113,8 +113,11 @@ private:
         const bool isSettled = Clock::now() >= settled.load();
         m_begun = 0;  // the next search lists the folder again, unless this list is complete
         m_nodes.clear();
-        m_asked.clear();
-        for (const CloudFileBasePtr& task : folder.book.inWork(Direction::Up)) m_asked.insert(task->getlocalPath());
+        // After a search, an upload may have repeated its request just now. That doesn't change askedAt.
+        constexpr std::chrono::minutes longest{1};
+        for (auto each = m_asked.begin(); each != m_asked.end();)
+            each = *each + longest < Clock::now() ? m_asked.erase(each) : std::next(each);
+        for (const CloudFileBasePtr& task : folder.book.inWork(Direction::Up)) m_asked[task->getlocalPath()];
         m_code = folder.list(m_nodes);
         if (m_code == task::Ok && isSettled) m_begun = now;
     }
@@ -124,7 +127,8 @@ private:
     QVector<CloudFileBasePtr> m_nodes;
     qint64 m_code = task::Ok, m_begun = 0;
     // Local paths of the uploads for which the list doesn't answer, because they may have sent a request since it began.
-    QSet<QString> m_asked;
+    // With the time of their last search.
+    QHash<QString, Clock::time_point> m_asked;
 };
 
 }  // namespace
@@ -133,7 +137,7 @@ qint64 findInFolder(const WholeFolder& folder, const CloudFileBase& upload, cons
                     CloudFileBasePtr& found) {
     const auto latest =
         knownOf<LatestList>({folder.account, QString::number(upload.businessType), upload.getbusinessRootSid(),
-                             upload.getpsid(), upload.getserverParentPath()});
+                             upload.getpsid(), upload.getserverParentPath(), QString::number(upload.netCatalogType)});
     for (;;) {
         LatestList::Search search{upload};
         latest->answer(search, folder);

@@ -426,6 +426,31 @@ TEST_P(ClassicTransfersTest, AListOfTheRootDoesntAnswerForTheMusic) {
     EXPECT_FALSE(music.has("song(2).mp3"));
 }
 
+// One upload lists the folder for all three over a line that has gone dead. The user pauses another one, and then this.
+TEST_P(ClassicTransfersTest, APausedUploadNeitherWaitsForAListNorHoldsItUp) {
+    const CloudFileBasePtr tasks[] = {addShared(put("lists", "1")), addShared(put("waits", "2")),
+                                      addShared(put("goes on", "3"))};
+    for (const char* request : {"UploadURL", "ContentList"}) service.fail(503, {request, {}, 1, Requests::Always});
+    for (const CloudFileBasePtr& task : tasks) {
+        EXPECT_NE(upload(task), 0);
+        task->askedAt -= 60;
+        startAgain(task);
+    }
+    service.clearFaults();
+    service.forgetRequests();
+    service.stallAfter(0, {"ContentList", {}, 1, Requests::Always});
+    std::vector<std::future<qint64>> codes;
+    for (const CloudFileBasePtr& task : tasks) {
+        codes.push_back(std::async(std::launch::async, [this, task] { return upload(task); }));
+        EXPECT_TRUE(eventually([&] { return service.requests("ContentList") > 0 && task->status2 == STAGE_HASHING; }));
+    }
+    cache().book().pause({tasks[1]->getlsid()});
+    EXPECT_TRUE(eventually([&] { return tasks[1]->status == STATUS_UP_PAUSE; }));
+    service.clearFaults();
+    cache().book().pause({tasks[0]->getlsid()});
+    EXPECT_EQ(codes[2].get(), 0);
+}
+
 // An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the
 // process ends. The next start has to find this file.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsRequestedOnceMoreMuchLaterIsThereOnce) {

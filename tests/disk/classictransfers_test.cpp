@@ -383,6 +383,74 @@ TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForARequestJustBeforeIt) {
     EXPECT_EQ(service.requests("UploadURL"), 0);
 }
 
+// The same for a repeated request, which keeps the time of the first one.
+TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForARequestRepeatedJustBeforeIt) {
+    space().put("late", "other");
+    const auto late = addShared(put("late", "late")), vain = addShared(put("vain", "text"));
+    service.fail(503, {"UploadURL", {}, 1, Requests::Always});
+    for (int attempt = 1; attempt <= 2; ++attempt) {
+        for (const CloudFileBasePtr& task : {late, vain}) {
+            EXPECT_NE(upload(task), 0);
+            if (attempt == 1) task->askedAt -= 60;
+            startAgain(task);
+        }
+    }
+    service.clearFaults();
+    space().put("late(1)", "late");
+    service.forgetRequests();
+    EXPECT_EQ(upload(late), task::RapidUpload);
+    EXPECT_EQ(service.requests("UploadURL"), 0);
+}
+
+// The service tells a family's music from its other files only by a type: the folder's id and path can be the same.
+TEST_P(ClassicTransfersTest, AListOfTheRootDoesntAnswerForTheMusic) {
+    space();
+    Drive music = GetParam() == FamilySpace ? service.familyPart("Home", "music") : space();
+    music.put("song.mp3", "other");
+    service.put("elsewhere", "song");
+    const auto vain = addShared(put("vain", "text")), song = addShared(put("song.mp3", "song"));
+    song->netCatalogType = 113;
+    service.fail(503, {"ContentList", {}, 1, Requests::Always});
+    service.loseAnswer({"UploadURL"});
+    EXPECT_NE(upload(song), task::RapidUpload);
+    service.fail(503, {"UploadURL", {}, 1, Requests::Always});
+    EXPECT_NE(upload(vain), 0);
+    service.clearFaults();
+    for (const CloudFileBasePtr& task : {vain, song}) {
+        task->askedAt -= 60;
+        startAgain(task);
+    }
+    EXPECT_EQ(upload(vain), 0);
+    EXPECT_EQ(upload(song), task::RapidUpload);
+    EXPECT_EQ(song->getsid(), music.id("song(1).mp3"));
+    EXPECT_FALSE(music.has("song(2).mp3"));
+}
+
+// One upload lists the folder for all three over a line that has gone dead. The user pauses another one, and then this.
+TEST_P(ClassicTransfersTest, APausedUploadNeitherWaitsForAListNorHoldsItUp) {
+    const CloudFileBasePtr tasks[] = {addShared(put("lists", "1")), addShared(put("waits", "2")),
+                                      addShared(put("goes on", "3"))};
+    for (const char* request : {"UploadURL", "ContentList"}) service.fail(503, {request, {}, 1, Requests::Always});
+    for (const CloudFileBasePtr& task : tasks) {
+        EXPECT_NE(upload(task), 0);
+        task->askedAt -= 60;
+        startAgain(task);
+    }
+    service.clearFaults();
+    service.forgetRequests();
+    service.stallAfter(0, {"ContentList", {}, 1, Requests::Always});
+    std::vector<std::future<qint64>> codes;
+    for (const CloudFileBasePtr& task : tasks) {
+        codes.push_back(std::async(std::launch::async, [this, task] { return upload(task); }));
+        EXPECT_TRUE(eventually([&] { return service.requests("ContentList") > 0 && task->status2 == STAGE_HASHING; }));
+    }
+    cache().book().pause({tasks[1]->getlsid()});
+    EXPECT_TRUE(eventually([&] { return tasks[1]->status == STATUS_UP_PAUSE; }));
+    service.clearFaults();
+    cache().book().pause({tasks[0]->getlsid()});
+    EXPECT_EQ(codes[2].get(), 0);
+}
+
 // An old request for this upload has created nothing. A new one creates the file, but the answer gets lost, and the
 // process ends. The next start has to find this file.
 TEST_P(ClassicTransfersTest, AKnownContentThatIsRequestedOnceMoreMuchLaterIsThereOnce) {

@@ -1,6 +1,7 @@
 #include "disk/foldersearch.h"
 
 #include <QFileInfo>
+#include <QScopeGuard>
 #include <algorithm>
 #include <atomic>
 #include <limits>
@@ -80,9 +81,12 @@ public:
         QVector<CloudFileBasePtr> nodes{};
         qint64 code = task::Ok;
         bool isOld = false;        // the list is older than this search
-        bool isBrokenOff = false;  // the upload whose thread has listed the folder was stopped
+        bool isBrokenOff = false;  // one of the uploads that wait for a list was stopped
     };
     void answer(Search& search, const WholeFolder& folder) {
+        const Patience* const patience = Patience::ofThread();
+        m_waiting->insert(&search, patience);
+        const auto end = qScopeGuard([&] { m_waiting->remove(&search); });
         m_searches.add(&search, [&](const std::vector<Search*>& all) {
             const bool isOld =
                 std::all_of(all.begin(), all.end(), [this](const Search* each) { return answersFor(each->upload); });
@@ -91,18 +95,16 @@ public:
                 each->nodes = m_nodes;
                 each->code = m_code;
                 each->isOld = isOld;
-                each->isBrokenOff = m_code != task::Ok && isStopped();
-                m_asked.insert(each->upload.getlocalPath());
+                each->isBrokenOff = m_isBrokenOff;
+                if (m_code == task::Ok) m_asked[each->upload.getlocalPath()] = Clock::now();
             }
         });
     }
 
-    static bool isStopped() {  // what this thread does isn't wanted any more
-        const Patience* const patience = Patience::ofThread();
-        return patience && patience->isOver();
-    }
+    static bool isStopped() { return isOver(Patience::ofThread()); }  // what this thread does isn't wanted any more
 
 private:
+    static bool isOver(const Patience* patience) { return patience && patience->isOver(); }
     bool answersFor(const CloudFileBase& upload) const {
         const auto* const file = dynamic_cast<const CloudFile*>(&upload);
         return file && remote::state(*file) != remote::State::KnownFile && file->askedAt + Latest.count() < m_begun &&
@@ -113,18 +115,32 @@ private:
         const bool isSettled = Clock::now() >= settled.load();
         m_begun = 0;  // the next search lists the folder again, unless this list is complete
         m_nodes.clear();
-        m_asked.clear();
-        for (const CloudFileBasePtr& task : folder.book.inWork(Direction::Up)) m_asked.insert(task->getlocalPath());
+        // After a search, an upload may have repeated its request just now. That doesn't change askedAt.
+        constexpr std::chrono::minutes longest{1};
+        for (auto each = m_asked.begin(); each != m_asked.end();)
+            each = *each + longest < Clock::now() ? m_asked.erase(each) : std::next(each);
+        for (const CloudFileBasePtr& task : folder.book.inWork(Direction::Up)) m_asked[task->getlocalPath()];
+        // Threads can't leave m_searches early. So if one of their uploads is stopped, break off the list for it.
+        std::atomic<bool> isAnyStopped{false};  // stays true when that thread has left
+        const Patience untilStop([&] {
+            const auto waiting = m_waiting.hold();
+            if (std::any_of(waiting->begin(), waiting->end(), isOver)) isAnyStopped = true;
+            return isAnyStopped.load();
+        });
         m_code = folder.list(m_nodes);
+        m_isBrokenOff = m_code != task::Ok && untilStop.isOver();
         if (m_code == task::Ok && isSettled) m_begun = now;
     }
 
     Together<Search*> m_searches;
+    Guarded<QHash<const Search*, const Patience*>> m_waiting;  // the threads in m_searches
     // Only the thread that serves m_searches uses these members.
     QVector<CloudFileBasePtr> m_nodes;
     qint64 m_code = task::Ok, m_begun = 0;
+    bool m_isBrokenOff = false;
     // Local paths of the uploads for which the list doesn't answer, because they may have sent a request since it began.
-    QSet<QString> m_asked;
+    // With the time of their last search.
+    QHash<QString, Clock::time_point> m_asked;
 };
 
 }  // namespace
@@ -133,7 +149,7 @@ qint64 findInFolder(const WholeFolder& folder, const CloudFileBase& upload, cons
                     CloudFileBasePtr& found) {
     const auto latest =
         knownOf<LatestList>({folder.account, QString::number(upload.businessType), upload.getbusinessRootSid(),
-                             upload.getpsid(), upload.getserverParentPath()});
+                             upload.getpsid(), upload.getserverParentPath(), QString::number(upload.netCatalogType)});
     for (;;) {
         LatestList::Search search{upload};
         latest->answer(search, folder);

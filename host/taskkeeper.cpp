@@ -87,9 +87,14 @@ bool tasks::isGone(const CloudFileBase& upload) {
     return ::isGone(path) && !(isIllegible(path) && isListed(QFileInfo(path)));
 }
 
+bool tasks::isReplaced(const Task& upload) {
+    const auto file = upload.dynamicCast<CloudFile>();
+    return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
+}
+
 // Returns the nearest folder above the upload's local file that still exists.
 static QString folderLeft(const CloudFileBase& upload) {
-    QString folder = upload.getlocalPath();
+    QString folder = QFileInfo(upload.getlocalPath()).path();
     while (::isGone(folder)) folder = QFileInfo(folder).path();
     return folder;
 }
@@ -101,7 +106,7 @@ static bool isSince(const Task& upload, const Task& top, qint64 time) {
 }
 
 bool tasks::isDeleted(const Task& upload, const Task& top) {
-    if (!isGone(*upload)) return false;
+    if (!isGone(*upload) && !isReplaced(upload)) return false;
     if (same::hasSameFolder(*upload)) return true;
     const bool isTopGone = top->nodeType == NodeFolder && ::isGone(top->getlocalPath());
     if (isTopGone || same::hasOtherFolder(*top)) return false;

@@ -60,6 +60,9 @@ QVector<Task> reasonsOf(const Task& task);  // the failed tasks in a folder; if 
 Failure whyFailed(const Task& reason, const Task& task);
 
 bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't exist any more
+// Returns whether the path now leads to another file in another folder: the user has made the folder again, or has changed
+// the memory card. Then this file needs a task of its own.
+bool isReplaced(const Task& upload);
 // Returns whether the local file was deleted or renamed. The result is false if the file may only be out of reach: its
 // disk isn't mounted, or another memory card may have the folder's path now. `top` is the task of the top folder, or the
 // upload itself if it lies in no folder task.

@@ -171,6 +171,7 @@ static void reportGone(const QVector<Task>& gone) {
     constexpr int Most = 10;
     QStringList places;
     for (const Task& task : gone) {
+        if (!tasks::isGone(*task)) continue;  // the file that has its path now is uploaded
         QString path = task->getlocalPath();
         while (isGone(QFileInfo(path).path())) path = QFileInfo(path).path();
         const QString fromHere = QDir().relativeFilePath(path);
@@ -212,13 +213,6 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
-// Returns whether the task's path now leads to another file in another folder, for example after the user has changed
-// the memory card. Then this file needs a task of its own.
-static bool isOfFormerCard(const Task& task) {
-    const auto file = task.dynamicCast<CloudFile>();
-    return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
-}
-
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
@@ -231,7 +225,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
                    task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) && fitsLocalPath(*task) &&
-                   !isOfFormerCard(task);
+                   !tasks::isReplaced(task);
         });
         if (left)
             known << left;
@@ -266,7 +260,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         return found;
     };
     // Files that aren't here any more stay in the list, but don't belong to this request. They may be on another card.
-    const auto isElsewhere = [](const Task& task) { return tasks::isGone(*task) || isOfFormerCard(task); };
+    const auto isElsewhere = [](const Task& task) { return tasks::isGone(*task) || tasks::isReplaced(task); };
     const Tasks left = filtered(uploadsOfWanted(), isElsewhere);
     const auto find = [uploadsOfWanted, former = QSet<Task>(left.begin(), left.end())] {
         return filtered(uploadsOfWanted(), [&](const Task& task) { return !former.contains(task); });

@@ -600,6 +600,18 @@ TEST_P(HostGone, ADiskNeedNotTellWhenFoldersWereMade) {
         expectToldApart(false);
     }).join();
 }
+// Some programs delete their whole folder and write all files again.
+TEST_P(HostGone, AFolderThatWasMadeAgainMayHaveFilesOfTheSameNames) {
+    shared();
+    write("tree/folder/film", noise(20_MiB));
+    killAfter(5_MiB, {"put", "tree"});
+    QDir(path("tree/folder")).removeRecursively();
+    write("tree/folder/film", "made again");
+    const Outcome outcome = run(call({"put", "tree"}), config);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_FALSE(outcome.problems.contains("left out")) << outcome.problems.toStdString();
+    if (space != "classic") inSpace({"tasks"});  // there, the first film may be on another card
+}
 INSTANTIATE_TEST_SUITE_P(Every, HostGone,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 

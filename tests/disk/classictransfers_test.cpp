@@ -14,7 +14,6 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
-#include "net/serviceclock.h"
 #include "platform/filetruth.h"
 #include "tests/platform/fulldisk.h"
 #include "transfer/sliceplan.h"
@@ -300,106 +299,35 @@ TEST_P(ClassicTransfersTest, AFileIsSearchedWithTheLoginOfItsUpload) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// A minute ago, the answers to all these requests got lost, or the process was killed. Their files are in the middle of a
-// long folder. Now each upload needs to know whether its file has arrived.
+// A minute ago, the answers to all these requests got lost, or the process was killed. Now each upload needs to know
+// whether its file is in the long folder.
 TEST_P(ClassicTransfersTest, OneListAnswersForAllUploadsThatWait) {
     for (int i = 0; i < 250; ++i) space().put(QString("other%1.txt").arg(i), "other");
-    QMap<QString, CloudFileBasePtr> tasks;
-    const QStringList names{"missing", "second", "third", "asked again", "there", "deleted"};
-    for (const QString& name : names) {
-        const QByteArray content = "text of " + name.toUtf8();
-        service.put(name, content);  // on the personal disk: the service needs no bytes of this content
-        tasks[name] = addShared(put(name, content));
-        const bool hasCome = name == "there" || name == "deleted";
-        hasCome ? service.loseAnswer({"UploadURL"}) : service.fail(503, {"UploadURL", {}, 1, Requests::Always});
+    QVector<CloudFileBasePtr> tasks;
+    for (int i = 0; i < 12; ++i) {
+        const QString name = QString::number(i);
+        service.put(name,
+                    "text of " + name.toUtf8());  // on the personal disk: the service needs no bytes of this content
+        tasks << addShared(put(name, "text of " + name.toUtf8()));
+        i % 2 ? service.loseAnswer({"UploadURL"}) : service.fail(503, {"UploadURL", {}, 1, Requests::Always});
         service.fail(503, {"ContentList", {}, 1, Requests::Always});
-        EXPECT_NE(upload(tasks[name]), task::RapidUpload);
-        EXPECT_EQ(space().has(name), hasCome);
+        EXPECT_NE(upload(tasks.last()), task::RapidUpload);
         service.clearFaults();
-        tasks[name]->askedAt -= 60;
-        if (hasCome) space().makeOlder(name, 60);
-        startAgain(tasks[name]);
+        tasks.last()->askedAt -= 60;
+        if (i % 2) space().makeOlder(name, 60);
+        startAgain(tasks.last());
     }
-    const auto listsFor = [&](const QString& name) {
-        service.forgetRequests();
-        EXPECT_EQ(upload(tasks[name]), task::RapidUpload);
-        EXPECT_EQ(tasks[name]->getsid(), space().id(name));
-        return service.requests("ContentList");
-    };
-    EXPECT_GE(listsFor("missing"), 3);
-    EXPECT_EQ(listsFor("second"), 0);
-    EXPECT_EQ(listsFor("third"), 0);
-    service.loseAnswer({"UploadURL"});  // what this request creates isn't in the list yet
-    EXPECT_GE(listsFor("asked again"), 3);
-    EXPECT_GE(listsFor("there"), 1);
-    space().remove("deleted");
-    EXPECT_GE(listsFor("deleted"), 1);
-    EXPECT_EQ(space().tree().size(), 250u + names.size());
-}
-
-// An upload goes on after another one has had the folder listed. The answer to its last bytes gets lost, and the service
-// no longer knows the upload. The old list can't tell whether the file has arrived.
-TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForAnUploadThatGoesOn) {
-    space().put("a.bin", "other");
-    const auto going = addShared(put("a.bin", bytes(3_MiB))), vain = addShared(put("vain", "text"));
-    service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
-    service.cutAfter(1_MiB, {{}, {}, 1, Requests::Always});
-    EXPECT_NE(upload(going), 0);
-    service.clearFaults();
-    service.fail(503, {"UploadURL", {}, 1, Requests::Always});
-    EXPECT_NE(upload(vain), 0);
-    service.clearFaults();
-    for (const CloudFileBasePtr& task : {going, vain}) {
-        task->askedAt -= 60;
-        startAgain(task);
-    }
-    EXPECT_EQ(upload(vain), 0);
-    service.loseAnswer({"/upload/"});
-    service.replaceAnswer(200, R"({"result":{"resultCode":"0"},"uploadTaskInfos":[]})",
-                          {"getSyncUploadTaskInfo", {}, 2});
-    upload(going);
-    EXPECT_EQ(space().tree().size(), 3u);
-    EXPECT_EQ(going->getsid(), space().id("a(1).bin"));
-}
-
-// The service may carry out a request seconds after its answer got lost, and after another upload has had the folder
-// listed.
-TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForARequestJustBeforeIt) {
-    space().put("late", "other");
-    const auto vain = addShared(put("vain", "text")), late = addShared(put("late", "late"));
-    for (const char* request : {"UploadURL", "ContentList"}) service.fail(503, {request, {}, 1, Requests::Always});
-    for (const CloudFileBasePtr& task : {vain, late}) {
-        EXPECT_NE(upload(task), 0);
-        startAgain(task);
-    }
-    service.clearFaults();
-    vain->askedAt -= 60;
-    EXPECT_EQ(upload(vain), 0);
-    late->askedAt = ServiceClock::instance().now() - 2;
-    space().put("late(1)", "late");
-    EXPECT_TRUE(eventually([&] { return ServiceClock::instance().now() > late->askedAt + 4; }));
     service.forgetRequests();
-    EXPECT_EQ(upload(late), task::RapidUpload);
-    EXPECT_EQ(service.requests("UploadURL"), 0);
-}
-
-// The same for a repeated request, which keeps the time of the first one.
-TEST_P(ClassicTransfersTest, AnOldListDoesntAnswerForARequestRepeatedJustBeforeIt) {
-    space().put("late", "other");
-    const auto late = addShared(put("late", "late")), vain = addShared(put("vain", "text"));
-    service.fail(503, {"UploadURL", {}, 1, Requests::Always});
-    for (int attempt = 1; attempt <= 2; ++attempt) {
-        for (const CloudFileBasePtr& task : {late, vain}) {
-            EXPECT_NE(upload(task), 0);
-            if (attempt == 1) task->askedAt -= 60;
-            startAgain(task);
-        }
-    }
-    service.clearFaults();
-    space().put("late(1)", "late");
-    service.forgetRequests();
-    EXPECT_EQ(upload(late), task::RapidUpload);
-    EXPECT_EQ(service.requests("UploadURL"), 0);
+    service.before({"ContentList"}, [&] {
+        const auto waits = [](const CloudFileBasePtr& task) { return task->status2 == STAGE_HASHING; };
+        EXPECT_TRUE(eventually([&] { return std::all_of(tasks.begin(), tasks.end(), waits); }));
+    });
+    std::vector<std::future<qint64>> codes;
+    for (const CloudFileBasePtr& task : tasks)
+        codes.push_back(std::async(std::launch::async, [&] { return upload(task); }));
+    for (auto& code : codes) EXPECT_EQ(code.get(), task::RapidUpload);
+    EXPECT_LT(service.requests("ContentList"), 3 * tasks.size() / 2);
+    EXPECT_EQ(space().tree().size(), 250u + tasks.size());
 }
 
 // The service tells a family's music from its other files only by a type: the folder's id and path can be the same.

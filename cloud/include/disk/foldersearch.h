@@ -14,18 +14,10 @@ using FolderSearch = std::function<qint64(const NodeTest& fits, CloudFileBasePtr
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
                     CloudFileBasePtr& found);
 
-// A folder that the service only lists as a whole.
-struct WholeFolder {
-    QString account;
-    const TaskBook& book;  // of the uploads to this folder
-    std::function<qint64(QVector<CloudFileBasePtr>& nodes)> list;
-    // Asks for one file of an earlier list, without listing the whole folder. Null: it may be gone.
-    std::function<CloudFileBasePtr(const QString& sid)> look;
-};
-// Searches the target folder of an upload. One list answers for all uploads that were waiting when it began. But a file
-// of an earlier list only counts as found if the service still has it.
-qint64 findInFolder(const WholeFolder& folder, const CloudFileBase& upload, const NodeTest& fits,
-                    CloudFileBasePtr& found);
+// Lists the target folder of an upload by `list`, which lists it as a whole. One list answers for all threads that were
+// waiting when it began. Otherwise, after a cut or a kill, each upload would list thousands of files by itself.
+qint64 listTogether(const QString& account, const CloudFileBase& upload,
+                    const std::function<qint64(QVector<CloudFileBasePtr>&)>& list, QVector<CloudFileBasePtr>& nodes);
 
 // Searches for what an earlier request of this task has created at the service, though its answer got lost
 // (cache/sameness.h). What belongs to another upload task doesn't count. sid is empty if nothing is found. Otherwise

@@ -7,13 +7,11 @@
 
 #include "base/files/filedigest.h"
 #include "base/refused.h"
-#include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
-#include "disk/clouddiskmanager.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/businesstype.h"
@@ -94,7 +92,7 @@ qint64 ClassicUpload::findArrived() {
     const auto isIt = [this](const CloudFileBasePtr& node) { return node->getsid() == m_file->getsid(); };
     for (int look = 1;; ++look) {
         QVector<CloudFileBasePtr> nodes;
-        const qint64 code = m_target.list(nodes);
+        const qint64 code = listTogether(m_target.client->getAccountName(), *m_file, m_target.list, nodes);
         if (std::any_of(nodes.begin(), nodes.end(), isIt)) return task::Ok;
         const bool isFolderGone = code == task::UnknownToClassic;
         if (code != task::Ok && !isFolderGone) return code;
@@ -230,20 +228,11 @@ void ClassicUpload::keepOffer(const QString& digest) {
 
 qint64 ClassicUpload::findCopy(const QString& digest) {
     const auto search = [this](const NodeTest& fits, CloudFileBasePtr& found) {
-        // Uploads of the classic tree don't have the path by which findBeside() lists a family's folder.
-        const bool isOfTree = &store() != CloudDiskCache::instance();
-        if (isSharedSpace(m_file->businessType) && !isOfTree) {
-            const qint64 code = CloudDiskManager::instance()->findBeside(*m_file, fits, found);
-            return code == result::ListingStopped ? qint64(task::Failed) : code;
-        }
-        const auto look = [this](const QString& sid) {
-            const auto personal = m_target.client.dynamicCast<CloudNet>();
-            QSharedPointer<CloudFile> now = QSharedPointer<CloudFile>::create();
-            const bool isThere = personal && personal->getContentInfo(sid, now) == task::Ok;
-            return isThere ? now.staticCast<CloudFileBase>() : CloudFileBasePtr();
-        };
-        return findInFolder({m_target.client->getAccountName(), store().book(), m_target.list, look}, *m_file, fits,
-                            found);
+        QVector<CloudFileBasePtr> nodes;
+        const qint64 code = listTogether(m_target.client->getAccountName(), *m_file, m_target.list, nodes);
+        const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
+        if (node != nodes.end()) found = *node;
+        return code;
     };
     return findOutcome(
         store(), m_file, digest, search, [this] { return isStopped(); }, m_copy);

@@ -70,30 +70,26 @@ qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::func
         notePlaces(page, request.begin());
         return code;
     };
-    // Looks at the page that had the file last. New files come first in the list, so it may be on a later page by now.
-    const auto look = [&](const QString& sid) {
-        constexpr int MostPages = 3;
+    if (const int place = lastPlaces()->value(upload.getsid())) {
         // One try is enough here. If it fails, the whole folder is listed, with more tries.
         const Patience once([] { return false; }, Patience::Harmless, 1);
-        const int place = lastPlaces()->value(sid);
-        CloudFileBasePtr now;
-        H5fileListParam request = sharedPage(*parent, place);
-        for (int pages = 0, total = 0; place > 0 && !now && pages < MostPages; ++pages, ++request.toPage) {
-            QList<CloudFileBasePtr> page;
-            if (listPage(request, page, total) != net::Success) break;
-            const auto node =
-                std::find_if(page.cbegin(), page.cend(), [&](const auto& each) { return each->getsid() == sid; });
-            if (node != page.cend()) now = *node;
-            if (request.end() >= total) break;
+        QList<CloudFileBasePtr> page;
+        int total = -1;
+        const qint64 code = listPage(sharedPage(*parent, place), page, total);
+        const auto isIt = [&](const auto& each) { return each->getsid() == upload.getsid() && fits(*each); };
+        const auto node = std::find_if(page.cbegin(), page.cend(), isIt);
+        if (code == net::Success && node != page.cend()) {
+            found = *node;
+            return code;
         }
-        return now;
-    };
-    found = upload.getsid().isEmpty() ? CloudFileBasePtr() : look(upload.getsid());
-    if (found && fits(*found)) return net::Success;
-    const auto list = [&](Files& nodes) { return listSharedFolder(*parent, listPage, book(), nodes); };
-    const qint64 code = findInFolder({accountOf(parent), book(), list, look}, upload, fits, found);
-    // It doesn't matter if the list lacks another file.
-    return found && code == net::Failed ? qint64(net::Success) : code;
+    }
+    Files nodes;
+    const auto list = [&](Files& all) { return listSharedFolder(*parent, listPage, book(), all); };
+    const qint64 code = listTogether(accountOf(parent), upload, list, nodes);
+    const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
+    if (node == nodes.end()) return code;
+    found = *node;
+    return code == net::Failed ? qint64(net::Success) : code;  // it doesn't matter if the list lacks another file
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,

@@ -62,106 +62,54 @@ std::shared_ptr<Known> knownOf(const QStringList& place) {
     return known;
 }
 
-using Clock = std::chrono::steady_clock;
-// So late the service may carry out a request whose sender has given up or was killed.
-constexpr std::chrono::seconds Latest{3};
-// Three seconds after this process first searched in vain. From then on, lists show all that a killed process requested.
-std::atomic<Clock::time_point> settled{Clock::time_point::max()};
-
-// The latest list of a folder that the service only lists as a whole. What a request has created is in each list that
-// begins at least three seconds later. So the list answers for uploads that had no run when it began. Otherwise, while
-// thousands of uploads wait, each of them would list the whole folder.
-//
-// It doesn't answer for uploads that know their file's id and have given up their taskId. Such an upload may have gone on
-// without a search, and so have completed its file after the list began.
-class LatestList {
+// Lists a folder for several threads at once.
+class SharedList {
 public:
-    struct Search {
-        const CloudFileBase& upload;
-        QVector<CloudFileBasePtr> nodes{};
-        qint64 code = task::Ok;
-        bool isOld = false;        // the list is older than this search
-        bool isBrokenOff = false;  // one of the uploads that wait for a list was stopped
-    };
-    void answer(Search& search, const WholeFolder& folder) {
-        const Patience* const patience = Patience::ofThread();
-        m_waiting->insert(&search, patience);
-        const auto end = qScopeGuard([&] { m_waiting->remove(&search); });
-        m_searches.add(&search, [&](const std::vector<Search*>& all) {
-            const bool isOld =
-                std::all_of(all.begin(), all.end(), [this](const Search* each) { return answersFor(each->upload); });
-            if (!isOld) renew(folder);
-            for (Search* each : all) {
-                each->nodes = m_nodes;
-                each->code = m_code;
-                each->isOld = isOld;
-                each->isBrokenOff = m_isBrokenOff;
-                if (m_code == task::Ok) m_asked[each->upload.getlocalPath()] = Clock::now();
-            }
-        });
+    using List = std::function<qint64(QVector<CloudFileBasePtr>&)>;
+    qint64 get(const List& list, QVector<CloudFileBasePtr>& nodes) {
+        for (;;) {
+            Answer answer;
+            m_waiting->insert(&answer, Patience::ofThread());
+            const auto end = qScopeGuard([&] { m_waiting->remove(&answer); });
+            m_answers.add(&answer, [&](const std::vector<Answer*>& all) { answerAll(all, list); });
+            if (answer.isBrokenOff && !isOver(Patience::ofThread())) continue;
+            nodes = answer.nodes;
+            return answer.code;
+        }
     }
-
-    static bool isStopped() { return isOver(Patience::ofThread()); }  // what this thread does isn't wanted any more
 
 private:
+    struct Answer {
+        QVector<CloudFileBasePtr> nodes{};
+        qint64 code = task::Ok;
+        bool isBrokenOff = false;  // because one of the waiting uploads was stopped
+    };
     static bool isOver(const Patience* patience) { return patience && patience->isOver(); }
-    bool answersFor(const CloudFileBase& upload) const {
-        const auto* const file = dynamic_cast<const CloudFile*>(&upload);
-        return file && remote::state(*file) != remote::State::KnownFile && file->askedAt + Latest.count() < m_begun &&
-               !m_asked.contains(file->getlocalPath());
-    }
-    void renew(const WholeFolder& folder) {
-        const qint64 now = ServiceClock::instance().now();
-        const bool isSettled = Clock::now() >= settled.load();
-        m_begun = 0;  // the next search lists the folder again, unless this list is complete
-        m_nodes.clear();
-        // After a search, an upload may have repeated its request just now. That doesn't change askedAt.
-        constexpr std::chrono::minutes longest{1};
-        for (auto each = m_asked.begin(); each != m_asked.end();)
-            each = *each + longest < Clock::now() ? m_asked.erase(each) : std::next(each);
-        for (const CloudFileBasePtr& task : folder.book.inWork(Direction::Up)) m_asked[task->getlocalPath()];
-        // Threads can't leave m_searches early. So if one of their uploads is stopped, break off the list for it.
+    void answerAll(const std::vector<Answer*>& all, const List& list) {
+        // Threads can't leave m_answers early. So if one of their uploads is stopped, break off the list for it.
         std::atomic<bool> isAnyStopped{false};  // stays true when that thread has left
         const Patience untilStop([&] {
             const auto waiting = m_waiting.hold();
             if (std::any_of(waiting->begin(), waiting->end(), isOver)) isAnyStopped = true;
             return isAnyStopped.load();
         });
-        m_code = folder.list(m_nodes);
-        m_isBrokenOff = m_code != task::Ok && untilStop.isOver();
-        if (m_code == task::Ok && isSettled) m_begun = now;
+        QVector<CloudFileBasePtr> nodes;
+        const qint64 code = list(nodes);
+        const bool isBrokenOff = code != task::Ok && untilStop.isOver();
+        for (Answer* each : all) *each = {nodes, code, isBrokenOff};
     }
 
-    Together<Search*> m_searches;
-    Guarded<QHash<const Search*, const Patience*>> m_waiting;  // the threads in m_searches
-    // Only the thread that serves m_searches uses these members.
-    QVector<CloudFileBasePtr> m_nodes;
-    qint64 m_code = task::Ok, m_begun = 0;
-    bool m_isBrokenOff = false;
-    // Local paths of the uploads for which the list doesn't answer, because they may have sent a request since it began.
-    // With the time of their last search.
-    QHash<QString, Clock::time_point> m_asked;
+    Together<Answer*> m_answers;
+    Guarded<QHash<const Answer*, const Patience*>> m_waiting;  // the threads in m_answers
 };
 
 }  // namespace
 
-qint64 findInFolder(const WholeFolder& folder, const CloudFileBase& upload, const NodeTest& fits,
-                    CloudFileBasePtr& found) {
-    const auto latest =
-        knownOf<LatestList>({folder.account, QString::number(upload.businessType), upload.getbusinessRootSid(),
-                             upload.getpsid(), upload.getserverParentPath(), QString::number(upload.netCatalogType)});
-    for (;;) {
-        LatestList::Search search{upload};
-        latest->answer(search, folder);
-        const auto node =
-            std::find_if(search.nodes.begin(), search.nodes.end(), [&](const auto& each) { return fits(*each); });
-        found = node == search.nodes.end() ? CloudFileBasePtr() : *node;
-        if (search.isBrokenOff && !LatestList::isStopped()) continue;
-        if (!found || !search.isOld) return search.code;
-        found = folder.look(found->getsid());
-        if (found && fits(*found)) return task::Ok;
-        // Somebody has deleted, moved or changed the file since that list. The next search gets a new one.
-    }
+qint64 listTogether(const QString& account, const CloudFileBase& upload,
+                    const std::function<qint64(QVector<CloudFileBasePtr>&)>& list, QVector<CloudFileBasePtr>& nodes) {
+    return knownOf<SharedList>({account, QString::number(upload.businessType), upload.getbusinessRootSid(),
+                                upload.getpsid(), upload.getserverParentPath(), QString::number(upload.netCatalogType)})
+        ->get(list, nodes);
 }
 
 // Waits until the request is at least three seconds old. The service may carry it out a moment after its sender has
@@ -172,17 +120,16 @@ qint64 findInFolder(const WholeFolder& folder, const CloudFileBase& upload, cons
 // later than that. So this also waits until three seconds have passed since the new process first found nothing. All
 // files share this moment. Otherwise thousands of files would wait one after the other.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
+    constexpr std::chrono::seconds latest{3};
     constexpr std::chrono::milliseconds betweenTests{100};
-    const auto begin = Clock::now();
-    Clock::time_point unset = Clock::time_point::max();
-    settled.compare_exchange_strong(unset, begin + Latest);
+    static const auto firstSearch = std::chrono::steady_clock::now();
     const qint64 now = ServiceClock::instance().now();
     if (same::isExpired(asked, now)) return false;
-    const std::chrono::seconds rest{qBound<qint64>(0, asked + Latest.count() + 1 - now, Latest.count() + 1)};
-    const auto end = std::max(begin + rest, settled.load());
+    const std::chrono::seconds rest{qBound<qint64>(0, asked + latest.count() + 1 - now, latest.count() + 1)};
+    const auto begin = std::chrono::steady_clock::now(), end = std::max(begin + rest, firstSearch + latest);
     // Sleeps no longer than to the end, so that uploads that wait for the same moment can share the next list.
-    for (auto time = begin; time < end && !isStopped(); time = Clock::now())
-        std::this_thread::sleep_for(std::min<Clock::duration>(betweenTests, end - time));
+    while (std::chrono::steady_clock::now() < end && !isStopped())
+        std::this_thread::sleep_until(std::min(end, std::chrono::steady_clock::now() + betweenTests));
     return end > begin && !isStopped();
 }
 

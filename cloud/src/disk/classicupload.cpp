@@ -231,8 +231,9 @@ qint64 ClassicUpload::findCopy(const QString& digest) {
         QVector<CloudFileBasePtr> nodes;
         const qint64 code = listTogether(m_target.client->getAccountName(), *m_file, m_target.list, nodes);
         const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
-        if (node != nodes.end()) found = *node;
-        return code;
+        if (node == nodes.end()) return code;
+        found = *node;
+        return code == task::Failed ? qint64(task::Ok) : code;  // it doesn't matter if the list lacks another file
     };
     return findOutcome(
         store(), m_file, digest, search, [this] { return isStopped(); }, m_copy);

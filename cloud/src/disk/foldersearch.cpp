@@ -107,8 +107,9 @@ private:
 
 qint64 listTogether(const QString& account, const CloudFileBase& upload,
                     const std::function<qint64(QVector<CloudFileBasePtr>&)>& list, QVector<CloudFileBasePtr>& nodes) {
+    const int kind = upload.nodeType == NodeFile ? upload.netCatalogType.loadAcquire() : 0;  // of the target folder
     return knownOf<SharedList>({account, QString::number(upload.businessType), upload.getbusinessRootSid(),
-                                upload.getpsid(), upload.getserverParentPath(), QString::number(upload.netCatalogType)})
+                                upload.getpsid(), upload.getserverParentPath(), QString::number(kind)})
         ->get(list, nodes);
 }
 

@@ -247,7 +247,7 @@ TEST(Sameness, ReadsAndWritesStoredStamps) {
         CloudFolder above;
         above.setlocalPath(dir.path());
         above.setlocalStamp(folder);
-        for (const CloudFileBase* task : {static_cast<CloudFileBase*>(&file), static_cast<CloudFileBase*>(&above)}) {
+        for (const CloudFileBase* const task : QVector<const CloudFileBase*>{&file, &above}) {
             EXPECT_EQ(same::isFolderNoted(*task), *folder != 0);
             EXPECT_EQ(same::isFolderKnown(*task), *folder == '6');
         }

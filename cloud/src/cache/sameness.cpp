@@ -17,7 +17,8 @@ namespace {
 
 constexpr qint64 RequestLifetime = 10 * 60;  // in seconds; an older request won't create anything any more
 
-// What a task's localStamp tells. All members are texts, so that a damaged number never equals another one.
+// What a task's localStamp tells. All members are texts, because a row can be damaged: what isn't a number must not
+// count as 0.
 struct LocalStamp {
     // When the folder was created, or the id of its memory card. Empty if unknown. For a file's task, this is the folder
     // in which the file lies.
@@ -275,7 +276,7 @@ void noteFolder(CloudFileBase& task) {
 }
 
 void noteCard(CloudFileBase& entry, const QString& card) {
-    if (entry.getlocalStamp().isEmpty()) entry.setlocalStamp(card);
+    if (entry.getlocalStamp().isEmpty()) store({{}, card}, entry);
 }
 
 QString notedCard(const CloudFileBase& entry) {

@@ -42,21 +42,16 @@ while(waiting)
   cmake_path(GET name PARENT_PATH folder)
   string(REGEX REPLACE "[^/]+" ".." up ${folder})
   string(REPLACE "#include \"" "#include \"${up}/" text "${text_${name}}")
-  set(former "")
-  if(EXISTS ${prepared}/${name})
-    file(READ ${prepared}/${name} former)
-  endif()
-  if(NOT text STREQUAL former)  # a new date would make hosts compile everything again
-    file(WRITE ${prepared}/${name} "${text}")
-  endif()
+  file(CONFIGURE OUTPUT ${prepared}/${name} CONTENT "${text}" @ONLY)  # keeps the date of unchanged headers
 endwhile()
 
 # Removes headers that an earlier version has installed.
 cmake_path(APPEND CMAKE_INSTALL_PREFIX ${installed} OUTPUT_VARIABLE installed)
+cmake_path(ABSOLUTE_PATH installed)
 foreach(folder ${prepared} $ENV{DESTDIR}${installed})
   file(GLOB_RECURSE files RELATIVE ${folder} ${folder}/*.h)
   foreach(name IN LISTS files)
-    if(NOT name IN_LIST names)
+    if(NOT name IN_LIST names AND NOT name MATCHES "^[.][.]/")  # [ or * in a path can match other folders, too
       file(REMOVE ${folder}/${name})
     endif()
   endforeach()

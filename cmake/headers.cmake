@@ -11,7 +11,8 @@ function(get_includes text result)
   set(${result} ${includes} PARENT_SCOPE)
 endfunction()
 
-set(waiting platform/filebytes.h)  # headers for hosts use its struct, but only declare it
+# Hosts need FileBytes and TreeNodeType, but no other installed header includes their files.
+set(waiting platform/filebytes.h db/treenodes.h)
 file(GLOB_RECURSE files RELATIVE ${source} ${source}/account/*.h ${source}/base/*.h ${source}/platform/*.h
      ${source}/cloud/include/*.h)
 foreach(file IN LISTS files)

@@ -46,14 +46,9 @@ while(waiting)
   file(CONFIGURE OUTPUT ${prepared}/${name} CONTENT "${text}" @ONLY)  # keeps the date of unchanged headers
 endwhile()
 
-# Removes headers that an earlier version has installed.
-cmake_path(APPEND CMAKE_INSTALL_PREFIX ${installed} OUTPUT_VARIABLE installed)
-cmake_path(ABSOLUTE_PATH installed)
-foreach(folder ${prepared} $ENV{DESTDIR}${installed})
-  file(GLOB_RECURSE files RELATIVE ${folder} ${folder}/*.h)
-  foreach(name IN LISTS files)
-    if(NOT name IN_LIST names AND NOT name MATCHES "^[.][.]/")  # [ or * in a path can match other folders, too
-      file(REMOVE ${folder}/${name})
-    endif()
-  endforeach()
+# Removes what an earlier call has prepared, if hosts no longer get it.
+file(GLOB_RECURSE files RELATIVE ${prepared} ${prepared}/*.h)
+list(REMOVE_ITEM files ${names})
+foreach(name IN LISTS files)
+  file(REMOVE ${prepared}/${name})
 endforeach()

@@ -18,7 +18,6 @@ install(FILES ${CMAKE_CURRENT_BINARY_DIR}/cloudcore.pc DESTINATION ${CMAKE_INSTA
 install(CODE "
   set(source \"${PROJECT_SOURCE_DIR}\")
   set(prepared \"${CMAKE_CURRENT_BINARY_DIR}/headers\")
-  set(installed \"${headers}\")
   include(\"${PROJECT_SOURCE_DIR}/cmake/headers.cmake\")")
 install(DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/headers/ DESTINATION ${headers})
 

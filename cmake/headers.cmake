@@ -1,4 +1,4 @@
-# "cmake --install" runs this to prepare the headers for hosts. It installs them from the folder `prepared`.
+# Each build runs this to prepare the headers for hosts. "cmake --install" copies them from the folder `prepared`.
 #
 # Hosts get each header with CLOUD_API, all of facade/, and what the program in host/ includes. They also get the headers
 # that these include.

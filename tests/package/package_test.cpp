@@ -108,7 +108,7 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     EXPECT_TRUE(transfer("Missing", "none", 1).contains("Missing: "));
     writeFile(dir.filePath("Refused/sub/a:b"), "text");
     writeFile(dir.filePath("Refused/good"), "text");
-    EXPECT_TRUE(transfer("Refused", "none", 1).contains("  a:b: The name isn't valid."));
+    EXPECT_TRUE(transfer("Refused", "none", 1).contains("/Refused/sub/a:b: The name isn't valid."));
     service.fail(403, {{}, "GET", 1, Requests::Always});
     EXPECT_TRUE(transfer("Trips", "none", 1).contains("Notes.txt: "));
     service.clearFaults();
@@ -135,14 +135,16 @@ TEST(Package, TheWindowOnThePagesPausesStartsAndRemovesTheTransferThatWasClicked
     EXPECT_EQ(service.read("film"), noise(20_MiB));
 }
 
-// Compiles the code of all pages, and runs the programs for a family.
+// Compiles the code of all pages, and runs the backups and the program for a family.
 TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
     QString functions, others;
     QStringList pieces;
-    // In reverse order, because backups.md uses functions of families.md, and both use one of waiting.md.
-    const QDir::SortFlags order = QDir::Name | QDir::Reversed;
-    for (const QFileInfo& page : QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"}, QDir::Files, order)) {
+    // In reverse order, because backups.md and families.md use functions of later pages. Many pages use errors.md.
+    QFileInfoList pages =
+        QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"}, QDir::Files, QDir::Name | QDir::Reversed);
+    std::stable_partition(pages.begin(), pages.end(), [](const auto& page) { return page.fileName() == "errors.md"; });
+    for (const QFileInfo& page : pages) {
         int line = 1, depth = 0;
         for (const QString& part : QString::fromUtf8(readFile(page.filePath())).split("```")) {
             const QString code = QString("#line %1 \"%2\"\n").arg(line + 1).arg(page.filePath()) + part.mid(4);
@@ -156,9 +158,10 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
         others += QString(qMax(depth - 1, 0), '}') + '\n';
     }
     // Two of these pieces are run, too.
-    const QStringList removal = pieces.filter("client->deleteContent("), backUp = pieces.filter("= backUp(");
+    const QStringList removal = pieces.filter("client->deleteContent("), backUp = pieces.filter("backUp(");
     const QString place = "if (entry->getsid() != upload";
     ASSERT_TRUE(removal.size() == 1 && backUp.size() == 1 && functions.contains(place));
+    functions.replace("QThread::sleep(60)", "QThread::msleep(200)");
     functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal[0] + "}\n" + place);
     functions +=
         "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
@@ -177,9 +180,10 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     writeFile(dir.filePath("source/main.cc"),
               readFile(first + "main.cc")
                   .replace("int main(", functions.toUtf8() + "int main(")
-                  .replace("    if (!rows(Uploads).isEmpty()", "printList(3);\nif (words[4] == \"backUp\") {\n" +
-                                                                   backUp[0].toUtf8() + "}\n" + call +
-                                                                   "if (!rows(Uploads).isEmpty()"));
+                  .replace("    if (!rows(UploadList).isEmpty()",
+                           "if (words[4] == \"backUp\") {\n" + backUp[0].toUtf8() + "}\n" +
+                               "if (words[4] == \"family\") return backUpToFamily(words[2], words[5]) ? 0 : 1;\n" +
+                               "printList(FinishedList);\n" + call + "if (!rows(UploadList).isEmpty()"));
     const QString program = build(dir.filePath("source"), dir) + "/transfers";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
@@ -193,12 +197,12 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_FALSE(family.has("Old.txt"));
     writeFile(dir.filePath("Trips/sub/a:b"), "text");
     const QByteArray said = run(program, words + QStringList("none"), 1);
-    EXPECT_TRUE(said.contains("  a:b: The name isn't valid.")) << said.constData();
+    EXPECT_TRUE(said.contains("/sub/a:b: The name isn't valid.")) << said.constData();
     EXPECT_TRUE(said.contains(dir.filePath("Trips").toUtf8() + '\n')) << "printList: " << said.constData();
 
     // The backup says which files are missing. It replaces what has changed, but leaves the files of others alone.
     QStringList backup = words + QStringList("unused");
-    backup[3] = "backUp";
+    backup[3] = "family";
     const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
     const QByteArray report = run(program, backup, 1);
     EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
@@ -211,6 +215,47 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_EQ(family.read(own + "new"), "text");
     EXPECT_FALSE(family.has(own + "sub/file(1)"));
     EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
+
+    // The backup to the personal disk goes on after a kill, and only one runs at a time.
+    backup[3] = "backUp";
+    for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
+    writeFile(dir.filePath("Trips/film"), noise(20_MiB, 1));
+    const auto expectAll = [&] {
+        FileTree copy;
+        const std::string top = "Backup of " + QSysInfo::machineHostName().toStdString() + "/Trips/";
+        for (const auto& [path, content] : service.tree())
+            if (path.size() > top.size()) copy[path.substr(top.size())] = content;
+        EXPECT_EQ(copy, localTree(dir.filePath("Trips")));
+    };
+    service.stallAfter(5_MiB);
+    QProcess process;
+    process.start(program, backup);
+    while (service.connectionsEnded() == 0 && !process.waitForFinished(10)) continue;
+    EXPECT_TRUE(run(program, backup, 1).contains("another process"));
+    process.kill();
+    process.waitForFinished();
+    service.clearFaults();
+    run(program, backup);
+    expectAll();
+
+    // It goes on by itself after an outage. A file that it replaces keeps its old content as an earlier version.
+    const QString film = "Backup of " + QSysInfo::machineHostName() + "/Trips/film";
+    for (int outage : {1, 2}) {
+        const std::string old = localContent(dir.filePath("Trips/film"));
+        writeFile(dir.filePath("Trips/film"), noise(20_MiB, outage + 1));
+        for (int i = 0; i < 40; ++i)
+            writeFile(dir.filePath(QStringLiteral("Trips/%1/%2").arg(outage * 10).arg(i)), noise(i + 50));
+        if (outage == 1) service.fail(503, {"/file/", {}, 6, Requests::Always});
+        if (outage == 2) service.resetAfter(3_MiB, {{}, {}, 1, Requests::Always});
+        process.start(program, backup);
+        QByteArray said;
+        while (!said.contains("The next try") && !process.waitForFinished(10)) said += process.readAllStandardError();
+        service.clearFaults();
+        process.waitForFinished(900000);
+        EXPECT_EQ(process.exitCode(), 0) << said.constData() << process.readAllStandardError().constData();
+        expectAll();
+        EXPECT_EQ(service.drive().former(film), old);
+    }
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

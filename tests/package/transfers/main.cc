@@ -48,7 +48,7 @@ static QVector<CloudFileBasePtr> missing(const CloudFileBasePtr& transfer) {
     if (!transfer || !task::isPaused(transfer->status)) return {};  // isPaused: paused or failed
     QVector<CloudFileBasePtr> found, all{transfer};
     all += CloudDiskCache::instance()->book().below(transfer->getlsid(), true);
-    QSet<QString> explained;  // the folders above files that have failed or are paused
+    QSet<QString> explained;                    // the folders above files that have failed or are paused
     for (; !all.isEmpty(); all.removeLast()) {  // begins with the deepest files
         const CloudFileBasePtr& each = all.last();
         const bool isExplained = explained.contains(each->getlsid());

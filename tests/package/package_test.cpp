@@ -201,6 +201,7 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_TRUE(said.contains(dir.filePath("Trips").toUtf8() + '\n')) << "printList: " << said.constData();
 
     // The backup says which files are missing. It replaces what has changed, but leaves the files of others alone.
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data of backups")));
     QStringList backup = words + QStringList("unused");
     backup[3] = "family";
     const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
@@ -250,6 +251,7 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
         process.start(program, backup);
         QByteArray said;
         while (!said.contains("The next try") && !process.waitForFinished(10)) said += process.readAllStandardError();
+        EXPECT_TRUE(said.contains("The next try")) << said.constData();
         service.clearFaults();
         process.waitForFinished(900000);
         EXPECT_EQ(process.exitCode(), 0) << said.constData() << process.readAllStandardError().constData();

@@ -135,8 +135,9 @@ TEST(Package, TheWindowOnThePagesPausesStartsAndRemovesTheTransferThatWasClicked
     EXPECT_EQ(service.read("film"), noise(20_MiB));
 }
 
-// Compiles the code of all pages, and runs the backups and the program for a family.
-TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
+// Builds the first program with the code of all pages. As FILE it takes the name of the function that it shall call.
+// Returns the program.
+static QString buildPages(const QTemporaryDir& dir) {
     // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
     QString functions, others;
     QStringList pieces;
@@ -157,41 +158,48 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
         }
         others += QString(qMax(depth - 1, 0), '}') + '\n';
     }
-    // Two of these pieces are run, too.
-    const QStringList removal = pieces.filter("client->deleteContent("), backUp = pieces.filter("backUp(");
+    // One of these pieces is run, too.
+    const QStringList removal = pieces.filter("client->deleteContent(");
     const QString place = "if (entry->getsid() != upload";
-    ASSERT_TRUE(removal.size() == 1 && backUp.size() == 1 && functions.contains(place));
+    EXPECT_TRUE(removal.size() == 1 && functions.contains(place));
     functions.replace("QThread::sleep(60)", "QThread::msleep(200)");
-    functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal[0] + "}\n" + place);
+    functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal.value(0) + "}\n" + place);
     functions +=
         "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
         "QString fileId, QString folderId, QString familyId, QString taskId, QStringList ids, "
         "CloudFileBasePtr entry, QJsonValue row, QStringList words, qint64 code) {\n" +
         others + "return code;\n}\n";
 
-    const QTemporaryDir dir;
+    QByteArray calls = "printList(FinishedList);\n";
+    for (const auto& [page, name, call] :
+         {std::tuple("backups", "backUp", "return backUp(words[2], words[5]);"),
+          {"backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);"},
+          {"families", "share", "return share(words[2], words[5], words[6]);"}}) {
+        EXPECT_TRUE(readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page)).contains(call)) << call;
+        calls += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
+    }
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
-    const QByteArray call = "return share(words[2], words[5], words[6]);";
-    EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains('`' + call + '`'));
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
     writeFile(
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
-    writeFile(dir.filePath("source/main.cc"),
-              readFile(first + "main.cc")
-                  .replace("int main(", functions.toUtf8() + "int main(")
-                  .replace("    if (!rows(UploadList).isEmpty()",
-                           "if (words[4] == \"backUp\") {\n" + backUp[0].toUtf8() + "}\n" +
-                               "if (words[4] == \"family\") return backUpToFamily(words[2], words[5]) ? 0 : 1;\n" +
-                               "printList(FinishedList);\n" + call + "if (!rows(UploadList).isEmpty()"));
-    const QString program = build(dir.filePath("source"), dir) + "/transfers";
+    const QByteArray next = "    if (!rows(UploadList).isEmpty()";
+    writeFile(
+        dir.filePath("source/main.cc"),
+        readFile(first + "main.cc").replace("int main(", functions.toUtf8() + "int main(").replace(next, calls + next));
+    return build(dir.filePath("source"), dir) + "/transfers";
+}
+
+TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
+    const QTemporaryDir dir;
+    const QString program = buildPages(dir);
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
     Drive family = service.family("Home");
     family.put("Old.txt", "old");
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     writeFile(dir.filePath("Trips/sub/file"), noise(5_MiB));
-    const QStringList words{dir.filePath("settings"), Cloud::Account, Cloud::Password, "unused", dir.filePath("Trips")};
+    const QStringList words{dir.filePath("settings"), Cloud::Account, Cloud::Password, "share", dir.filePath("Trips")};
     run(program, words + QStringList(dir.filePath("first")));
     run("diff", {"-r", dir.filePath("Trips"), dir.filePath("first/Trips")});
     EXPECT_FALSE(family.has("Old.txt"));
@@ -203,7 +211,7 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     // The backup says which files are missing. It replaces what has changed, but leaves the files of others alone.
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data of backups")));
     QStringList backup = words + QStringList("unused");
-    backup[3] = "family";
+    backup[3] = "backUpToFamily";
     const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
     const QByteArray report = run(program, backup, 1);
     EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
@@ -216,18 +224,27 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_EQ(family.read(own + "new"), "text");
     EXPECT_FALSE(family.has(own + "sub/file(1)"));
     EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
+}
 
-    // The backup to the personal disk goes on after a kill, and only one runs at a time.
-    backup[3] = "backUp";
+TEST(Package, TheBackupOnThePagesLosesAndDoublesNothing) {
+    const QTemporaryDir dir;
+    const QString program = buildPages(dir), film = "Backup of " + QSysInfo::machineHostName() + "/Trips/film";
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
+    Cloud service;
+    writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
+    const QStringList backup{dir.filePath("settings"), Cloud::Account, Cloud::Password, "backUp",
+                             dir.filePath("Trips"),    "unused"};
     for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
     writeFile(dir.filePath("Trips/film"), noise(20_MiB, 1));
     const auto expectAll = [&] {
         FileTree copy;
-        const std::string top = "Backup of " + QSysInfo::machineHostName().toStdString() + "/Trips/";
+        const size_t top = film.size() - 4;  // without "film"
         for (const auto& [path, content] : service.tree())
-            if (path.size() > top.size()) copy[path.substr(top.size())] = content;
+            if (path.size() > top) copy[path.substr(top)] = content;
         EXPECT_EQ(copy, localTree(dir.filePath("Trips")));
     };
+
+    // After a kill the next run goes on. Only one runs at a time.
     service.stallAfter(5_MiB);
     QProcess process;
     process.start(program, backup);
@@ -240,7 +257,6 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     expectAll();
 
     // It goes on by itself after an outage. A file that it replaces keeps its old content as an earlier version.
-    const QString film = "Backup of " + QSysInfo::machineHostName() + "/Trips/film";
     for (int outage : {1, 2}) {
         const std::string old = localContent(dir.filePath("Trips/film"));
         writeFile(dir.filePath("Trips/film"), noise(20_MiB, outage + 1));

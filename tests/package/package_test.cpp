@@ -273,6 +273,10 @@ TEST(Package, TheBackupOnThePagesLosesAndDoublesNothing) {
         EXPECT_EQ(process.exitCode(), 0) << said.constData() << process.readAllStandardError().constData();
         expectAll();
         EXPECT_EQ(service.drive().former(film), old);
+        service.forgetRequests();
+        service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.hashAlgorithm = "sha1"; });
+        run(program, backup);
+        EXPECT_EQ(service.requests("/file/create"), 2) << "only for the two folders at the top";
     }
 }
 

@@ -15,8 +15,11 @@ install(FILES cmake/cloudcore-config.cmake ${CMAKE_CURRENT_BINARY_DIR}/cloudcore
 file(RELATIVE_PATH to_headers ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR}/cloudcore)
 configure_file(cmake/cloudcore.pc.in cloudcore.pc @ONLY)
 install(FILES ${CMAKE_CURRENT_BINARY_DIR}/cloudcore.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
-install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"
-        PATTERN httpconnection.h EXCLUDE PATTERN namedmembers.h EXCLUDE)  # these two need headers of libcurl or Boost
+install(CODE "
+  set(source \"${PROJECT_SOURCE_DIR}\")
+  set(prepared \"${CMAKE_CURRENT_BINARY_DIR}/headers\")
+  include(\"${PROJECT_SOURCE_DIR}/cmake/headers.cmake\")")
+install(DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/headers/ DESTINATION ${headers})
 
 # What tests/package needs. It installs the library and builds hosts with it, as other developers would.
 add_library(package INTERFACE)

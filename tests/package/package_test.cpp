@@ -48,14 +48,14 @@ void expectPageShows(const QString& page, const QString& program) {
 
 TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     const QTemporaryDir dir;
-    const QString program = build(CLOUD_SOURCE "/tests/package/host", dir) + "/outside";
+    const QString programs = build(CLOUD_SOURCE "/tests/package/host", dir) + "/outside-";
 
     Cloud service;
     const QByteArray bytes(300000, 'b');
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     // The second run finds the same file at the service. The third one finds its bytes there under another name.
     for (const QString name : {"file.txt", "file.txt", "same.txt"}) {
-        const QString path = dir.filePath(name);
+        const QString path = dir.filePath(name), program = programs + (name == "same.txt" ? "PkgConfig" : "cloudcore");
         writeFile(path, bytes);
         const QByteArray listed = run(program, {dir.filePath("settings"), Cloud::Account, Cloud::Password, path});
         EXPECT_TRUE(listed.contains(name.toUtf8() + '\n')) << listed.constData();

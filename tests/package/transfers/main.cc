@@ -43,19 +43,17 @@ static QJsonArray rows(ListType list) {
     return page["records"].toArray();
 }
 
-// Returns the files of a transfer that have failed or are paused. Returns a folder only if it has failed itself.
+// Returns the files and folders of a transfer that have failed. If it's only paused, returns the transfer itself.
 static QVector<CloudFileBasePtr> missing(const CloudFileBasePtr& transfer) {
     if (!transfer || !task::isPaused(transfer->status)) return {};  // isPaused: paused or failed
-    QVector<CloudFileBasePtr> found, all{transfer};
-    all += CloudDiskCache::instance()->book().below(transfer->getlsid(), true);
-    QSet<QString> explained;                    // the folders above files that have failed or are paused
-    for (; !all.isEmpty(); all.removeLast()) {  // begins with the deepest files
-        const CloudFileBasePtr& each = all.last();
-        const bool isExplained = explained.contains(each->getlsid());
-        if (!isExplained && !task::isPaused(each->status)) continue;
-        explained << each->getplsid();
-        if (!isExplained) found << each;
+    QVector<CloudFileBasePtr> found;
+    bool isExplained = false;  // if all files of a folder fail, the folder gets the error of one of them
+    for (const CloudFileBasePtr& each : CloudDiskCache::instance()->book().below(transfer->getlsid(), true)) {
+        if (!task::isPaused(each->status) || each->error == 0) continue;
+        found << each;
+        isExplained = isExplained || each->error == transfer->error;
     }
+    if (found.isEmpty() || (transfer->error != 0 && !isExplained)) found << transfer;
     return found;
 }
 

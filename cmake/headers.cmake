@@ -1,4 +1,4 @@
-# "cmake --install" runs this to prepare the headers for hosts. It installs them from the folder `prepared`.
+# Each build runs this to prepare the headers for hosts. "cmake --install" copies them from the folder `prepared`.
 #
 # Hosts get each header with CLOUD_API, all of facade/, and what the program in host/ includes. They also get the headers
 # that these include.
@@ -11,7 +11,7 @@ function(get_includes text result)
   set(${result} ${includes} PARENT_SCOPE)
 endfunction()
 
-# Hosts need FileBytes and TreeNodeType, but no other installed header includes their files.
+# Hosts use FileBytes and TreeNodeType. The loops below wouldn't find the headers that define them.
 set(waiting platform/filebytes.h db/treenodes.h)
 file(GLOB_RECURSE files RELATIVE ${source} ${source}/account/*.h ${source}/base/*.h ${source}/platform/*.h
      ${source}/cloud/include/*.h)

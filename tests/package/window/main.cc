@@ -11,6 +11,7 @@
 #include "facade/iclouddisk.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
+#include "platform/filetruth.h"
 
 using namespace cloudcore;  // for the names in facade/transferlists.h, such as UploadList
 
@@ -101,10 +102,9 @@ int main(int argc, char** argv) {
     const QApplication app(argc, argv);
     const QStringList words = app.arguments();
     QDir().mkpath(DbBase::dataFolder());
-    QLockFile lock(DbBase::dataFolder() + "/host.lock");
-    lock.setStaleLockTime(0);  // otherwise another process could take the lock after 30 seconds
-    if (!lock.tryLock()) {
-        qCritical("The program is running already.");
+    QFile lock(DbBase::dataFolder() + "/host.lock");
+    if (!lock.open(QFile::ReadWrite) || !takeForMyself(lock)) {
+        qCritical("%s is in use by another process, or can't be written.", qPrintable(lock.fileName()));
         return 1;
     }
     QFile settings(words.value(1));

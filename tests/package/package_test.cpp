@@ -214,6 +214,7 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     QStringList backup = words + QStringList("unused");
     backup[3] = "backUpToFamily";
     const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
+    service.fail(503, {"/createCloudDoc"});  // the first try to make the folder for backups
     const QByteArray report = run(program, backup, 1);
     EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
     QFile::remove(dir.filePath("Trips/sub/a:b"));

@@ -15,8 +15,11 @@ install(FILES cmake/cloudcore-config.cmake ${CMAKE_CURRENT_BINARY_DIR}/cloudcore
 file(RELATIVE_PATH to_headers ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR}/cloudcore)
 configure_file(cmake/cloudcore.pc.in cloudcore.pc @ONLY)
 install(FILES ${CMAKE_CURRENT_BINARY_DIR}/cloudcore.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
-install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"
-        PATTERN httpconnection.h EXCLUDE PATTERN namedmembers.h EXCLUDE)  # these two need headers of libcurl or Boost
+# The build prepares the headers, and not "cmake --install": "sudo cmake --install" would leave folders of root there.
+add_custom_target(headers VERBATIM COMMAND ${CMAKE_COMMAND} -Dsource=${PROJECT_SOURCE_DIR}
+                  -Dprepared=${CMAKE_CURRENT_BINARY_DIR}/headers -P ${PROJECT_SOURCE_DIR}/cmake/headers.cmake)
+add_dependencies(cloudcore headers)
+install(DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/headers/ DESTINATION ${headers})
 
 # What tests/package needs. It installs the library and builds hosts with it, as other developers would.
 add_library(package INTERFACE)

@@ -130,7 +130,7 @@ public:
     ~Call() { kill(); }
 
     // Shows the transfers until `percent` of their bytes have arrived, or until the program has ended.
-    void watch(tasklist::Kind kind, int percent) {
+    void watch(cloudcore::ListType kind, int percent) {
         while (!hasEnded()) {
             const QJsonObject lists = Workplace::ask(Cloud::Account, {});
             if (lists.isEmpty()) continue;
@@ -199,7 +199,7 @@ void visit(const OtherSpace& space, Cloud& service) {
         Call put(inSpace(words));
         // Kill the program early. If everything arrived before the kill, the same command would upload a second copy to
         // some of the spaces.
-        put.watch(tasklist::Uploads, 1);
+        put.watch(cloudcore::UploadList, 1);
         terminal::print("# Killed.");
     }
     Call(inSpace(words)).finish();
@@ -226,17 +226,17 @@ void tellStory(Cloud& service) {
     terminal::print({"", "# A folder goes up. Somebody pauses that from another terminal, and lets it go on."});
     {
         Call put({"put", "Holiday"});
-        put.watch(tasklist::Uploads, 45);
+        put.watch(cloudcore::UploadList, 45);
         Call({"pause"}).finish();
         Call({"start"}).finish();
-        put.watch(tasklist::Uploads, 75);
+        put.watch(cloudcore::UploadList, 75);
         terminal::print({"",
                          "# The program is killed in the middle. Told the same again, it goes on with what "
                          "has arrived."});
     }
     {
         Call put({"put", "Holiday"});
-        put.watch(tasklist::Uploads, All);
+        put.watch(cloudcore::UploadList, All);
         put.finish();
     }
     Call({"ls", "Holiday"}).finish();
@@ -244,12 +244,12 @@ void tellStory(Cloud& service) {
     terminal::print({"", "# All of it comes back into another folder, with the same accident."});
     {
         Call get({"get", "Holiday", "Restored"});
-        get.watch(tasklist::Downloads, 50);
+        get.watch(cloudcore::DownloadList, 50);
         terminal::print("# Killed.");
     }
     {
         Call get({"get", "Holiday", "Restored"});
-        get.watch(tasklist::Downloads, All);
+        get.watch(cloudcore::DownloadList, All);
         get.finish();
     }
     showThatNothingDiffers("Restored");

@@ -20,7 +20,7 @@ ICloudDisk& disk() { return *ICloudDisk::instance(); }
 CloudMountCache& drive() { return *CloudMountCache::instance(); }
 
 template <class Key>
-using Lists = QMap<int, QVector<Key>>;  // keys of tasks, by the transfer list that shows them (tasklist::Kind)
+using Lists = QMap<int, QVector<Key>>;  // keys of tasks, by the transfer list that shows them (cloudcore::ListType)
 
 // Commands for ICloudDisk have to name the list that shows the task. So this adds the task's key under its list.
 // "clear" takes only ended and failed tasks off the lists.
@@ -29,7 +29,7 @@ void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
     const bool isOver = !TaskKeeper::isLeft(task), hasFailed = TaskKeeper::hasFailed(task);
     if (isClear ? hasFailed : !isOver) lists[tasklist::kindOf(task)] << key;
     // When a failed folder is stopped, it may move to the list of finished transfers. So this removes it there, too.
-    if (isClear && (isOver || hasFailed)) lists[tasklist::Finished] << key;
+    if (isClear && (isOver || hasFailed)) lists[cloudcore::FinishedList] << key;
 }
 
 template <class Key>
@@ -117,7 +117,7 @@ void MountedTasks::order(const QString& verb, const QVector<Task>& tasks) {
 // ---- The disk and the mounted drive together
 
 void disktasks::orderAll(const QString& verb) {
-    for (const int list : {tasklist::Uploads, tasklist::Downloads}) {
+    for (const int list : {cloudcore::UploadList, cloudcore::DownloadList}) {
         if (verb == "pause") disk().pauseAll(list);
         if (verb == "start") disk().startAll(list);
     }

@@ -10,16 +10,18 @@
 #include "host/classictasks.h"
 #include "host/terminal.h"
 
+using namespace cloudcore;  // for the numbers of the lists
+
 namespace {
 constexpr int MostRows = 8;  // of each list; more wouldn't leave room on the screen for earlier output
 
-constexpr int Paused = 2, Hashing = 16;  // numbers of stateText()
-
-// Returns the word for a row's state, which is a number in the library's lists.
+// Returns the word for a row's state.
 QString stateText(const QJsonObject& row) {
-    static const QMap<int, QString> states{{1, "uploading"}, {2, "paused"},      {3, "waiting"},
-                                           {4, "uploaded"},  {5, "downloading"}, {6, "paused"},
-                                           {7, "waiting"},   {8, "downloaded"},  {9, "uploaded"}};
+    static const QMap<int, QString> states{{Uploading, "uploading"},           {UploadHeld, "paused"},
+                                           {UploadWaiting, "waiting"},         {UploadFinished, "uploaded"},
+                                           {UploadFinishedAtOnce, "uploaded"}, {Downloading, "downloading"},
+                                           {DownloadHeld, "paused"},           {DownloadWaiting, "waiting"},
+                                           {DownloadFinished, "downloaded"}};
     const QString state = states.value(row["status"].toInt(), "preparing");
     return state == "paused" && !row["errorStr"].toString().isEmpty() ? QStringLiteral("failed") : state;
 }
@@ -33,7 +35,8 @@ QString speedText(const QJsonObject& object, const char* key) {
 
 QString percentText(const QJsonObject& row) {
     const qint64 total = row["totalSize"].toVariant().toLongLong(), done = row["currentSize"].toVariant().toLongLong();
-    const qint64 percent = row["status"] == Hashing ? row["calcMd5Progress"].toInt() : done * 100 / qMax(total, 1LL);
+    const qint64 percent =
+        row["status"] == UploadHashing ? row["calcMd5Progress"].toInt() : done * 100 / qMax(total, 1LL);
     return total > 0 ? QStringLiteral("%1 %").arg(percent, 3) : QStringLiteral("     ");
 }
 
@@ -91,7 +94,7 @@ QStringList stoppedRowsOf(const QJsonObject& list) {
     return lines + moreOf(list);
 }
 
-QString keyOf(tasklist::Kind kind) { return QString::number(kind); }
+QString keyOf(ListType kind) { return QString::number(kind); }
 
 // Adds the rows of the classic tree to a page that has the rows of the disk and of the mounted drive. "mountType" tells
 // where a row comes from, so the added rows get it, too.
@@ -100,7 +103,7 @@ void addClassic(int list, QJsonObject& page) {
     QJsonArray rows = page["records"].toArray();
     if (rows.isEmpty()) {
         page["speedSum"] = classic["speedSum"];
-        if (list != tasklist::Finished) page["progress"] = classictasks::progress(list == tasklist::Uploads);
+        if (list != FinishedList) page["progress"] = classictasks::progress(list == UploadList);
     }
     for (const QJsonValue& value : classic["records"].toArray()) {
         QJsonObject row = value.toObject();
@@ -112,8 +115,8 @@ void addClassic(int list, QJsonObject& page) {
 }
 }  // namespace
 
-tasklist::Kind tasklist::kindOf(const TaskKeeper::Task& task) {
-    return task->operType == OperUpload ? Uploads : Downloads;
+ListType tasklist::kindOf(const TaskKeeper::Task& task) {
+    return task->operType == OperUpload ? UploadList : DownloadList;
 }
 
 QString tasklist::numberText(int id, TaskKeeper::Kind keeper) {
@@ -124,13 +127,13 @@ QString tasklist::numberText(int id, TaskKeeper::Kind keeper) {
 QJsonObject tasklist::read(const QJsonArray& stopped) {
     QJsonObject lists;
     const bool hasClassic = classictasks::areAny();
-    for (const Kind kind : {Uploads, Downloads, Finished}) {
+    for (const ListType kind : {UploadList, DownloadList, FinishedList}) {
         QJsonValue page;
         ICloudDisk::instance()->h5transferListNew(AccountManager::instance()->getCurrentUserID(), kind, {}, 1, MostRows,
                                                   page, 0, {}, 0);
         QJsonObject list = page.toObject();
         if (hasClassic) addClassic(kind, list);
-        if (kind == Finished) leaveOutOpen(list);
+        if (kind == FinishedList) leaveOutOpen(list);
         lists[keyOf(kind)] = list;
     }
     QJsonArray first;
@@ -141,13 +144,13 @@ QJsonObject tasklist::read(const QJsonArray& stopped) {
 
 QStringList tasklist::unfinished(const QJsonObject& lists) {
     QStringList lines;
-    for (const Kind kind : {Uploads, Downloads}) {
+    for (const ListType kind : {UploadList, DownloadList}) {
         const QJsonObject list = lists[keyOf(kind)].toObject();
         const QStringList rows = rowsOf(list, false);
         lines += rows;
         if (rows.size() < 2) continue;
         lines << QStringLiteral("       all %1: %2  %3")
-                     .arg(kind == Uploads ? "uploads" : "downloads", list["progress"].toString(),
+                     .arg(kind == UploadList ? "uploads" : "downloads", list["progress"].toString(),
                           speedText(list, "speedSum"));
     }
     if (lists[IsSearching].toBool()) lines << "       looking for more";
@@ -165,23 +168,23 @@ static void showGone(QJsonObject& lists) {
         for (const TaskKeeper::Task& part : TaskKeeper::of(task).partsOf(task))
             if (part->operType == OperUpload && tasks::is(task::State::Waiting, part) && tasks::isGone(*part))
                 gone << tasklist::numberText(part->id, TaskKeeper::of(part).kind());
-    QJsonObject uploads = lists[keyOf(tasklist::Uploads)].toObject();
+    QJsonObject uploads = lists[keyOf(UploadList)].toObject();
     QJsonArray rows = uploads["records"].toArray();
     for (QJsonValueRef shown : rows) {
         QJsonObject row = shown.toObject();
         if (!gone.contains(numberOf(row))) continue;
-        row["status"] = Paused;
+        row["status"] = UploadHeld;
         row["errorStr"] = CloudErrorDescription(result::LocalFileMissing, ErrOpUpload, NodeFile);
         shown = row;
     }
     uploads["records"] = rows;
-    lists[keyOf(tasklist::Uploads)] = uploads;
+    lists[keyOf(UploadList)] = uploads;
 }
 
 void tasklist::nameFailed(QJsonObject& lists) {
     showGone(lists);
     QSet<QString> shown;
-    for (const Kind kind : {Uploads, Downloads})
+    for (const ListType kind : {UploadList, DownloadList})
         for (const QJsonValue& row : lists[keyOf(kind)].toObject()["records"].toArray()) shown << numberOf(row);
     const bool isAnyStopped = lists[StoppedKey].toObject()["totalRecord"].toInt() > 0;
     bool canClear = isAnyStopped, canStart = !classictasks::hasFoundAll();
@@ -222,7 +225,7 @@ QStringList tasklist::failed(const QJsonObject& lists) {
 }
 
 QStringList tasklist::finished(const QJsonObject& lists) {
-    return rowsOf(lists[keyOf(Finished)].toObject(), true) + stoppedRowsOf(lists[StoppedKey].toObject());
+    return rowsOf(lists[keyOf(FinishedList)].toObject(), true) + stoppedRowsOf(lists[StoppedKey].toObject());
 }
 
 QStringList tasklist::advice(const QJsonObject& lists) {
@@ -237,7 +240,7 @@ QString tasklist::adviceOnCards() {
            quotedCommand("clear") + " takes it off the list.";
 }
 
-int tasklist::percent(const QJsonObject& lists, Kind kind) {
+int tasklist::percent(const QJsonObject& lists, ListType kind) {
     const QString text = lists[keyOf(kind)].toObject()["progress"].toString();
     return int(text.chopped(text.isEmpty() ? 0 : 1).toDouble());
 }

@@ -4,11 +4,11 @@
 #include <QJsonObject>
 #include <QStringList>
 
+#include "facade/transferlists.h"
 #include "host/remotedrive.h"
 
 namespace tasklist {
-enum Kind { Uploads = 1, Downloads = 2, Finished = 3 };  // as the library numbers them
-Kind kindOf(const TaskKeeper::Task& task);               // the list that has the task until it ends
+cloudcore::ListType kindOf(const TaskKeeper::Task& task);  // the list that has the task until it ends
 
 // Returns a task's number as the user sees and types it: "12" on the disk, "m12" on the mounted drive, "c12" in the
 // classic tree.
@@ -28,6 +28,7 @@ void nameFailed(QJsonObject& lists);
 QStringList failed(const QJsonObject& lists);  // a line for each transfer that nameFailed() has added
 // Returns the lines of advice that nameFailed() has added. If it wasn't called, tells the user to type "tasks".
 QStringList advice(const QJsonObject& lists);
-QString adviceOnCards();                           // for uploads whose local files may be on another memory card
-int percent(const QJsonObject& lists, Kind kind);  // how much of all unfinished transfers of this kind has arrived
+QString adviceOnCards();  // for uploads whose local files may be on another memory card
+// Returns how much of all unfinished transfers of this kind has arrived.
+int percent(const QJsonObject& lists, cloudcore::ListType kind);
 }  // namespace tasklist

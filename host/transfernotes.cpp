@@ -17,7 +17,7 @@ QString placeOf(const CloudFileBase& task) {
     return task.operType == OperUpload ? path : QFileInfo(path).path() + '/' + safeLocalName(task.getname());
 }
 
-QJsonObject rowOf(tasklist::Kind kind, const QString& path, const QString& id) {
+QJsonObject rowOf(cloudcore::ListType kind, const QString& path, const QString& id) {
     return {{"kind", kind}, {"name", QFileInfo(path).fileName()}, {"path", path}, {"id", id}};
 }
 QJsonObject rowOf(const TaskKeeper::Task& task) {
@@ -89,7 +89,7 @@ bool TransferNotes::save() {
            file.write(list) == list.size() && commitWhole(file) && writeNamesThrough(QFileInfo(m_place).path());
 }
 
-void TransferNotes::ask(tasklist::Kind kind, const QString& path, const QString& id) {
+void TransferNotes::ask(cloudcore::ListType kind, const QString& path, const QString& id) {
     m_asked << rowOf(kind, path, id);
 }
 

@@ -16,7 +16,7 @@ public:
 
     // Call ask() for each file and folder before it is requested; `id` is a download's sid. After the request call
     // haveAsked(). If the library has taken everything, this deletes older notes about these files and folders.
-    void ask(tasklist::Kind kind, const QString& path, const QString& id = {});
+    void ask(cloudcore::ListType kind, const QString& path, const QString& id = {});
     void haveAsked(bool isAllTaken);
     bool isAsking() const { return m_isAsking; }
     // Call this after ask(), before the library gets the request. `names` has the paths of uploads, or the ids of

@@ -148,7 +148,7 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths, Tasks& unmount
         // targetFolder. So the task's target isn't compared there.
         const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
         const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
-        if (tasklist::kindOf(task) != tasklist::Uploads || !isOf(*askedDrive, task) || !isSameTarget) continue;
+        if (tasklist::kindOf(task) != cloudcore::UploadList || !isOf(*askedDrive, task) || !isSameTarget) continue;
         Tasks parts = TaskKeeper::of(task).reasonsOf(task);
         if (!parts.contains(task)) parts << task;
         for (const Task& part : qAsConst(parts)) {
@@ -189,7 +189,7 @@ static QVector<QString> knownUploads(const QStringList& paths) {
     const auto pathOf = [](const QString& path) { return QDir::cleanPath(QFileInfo(path).absoluteFilePath()); };
     QVector<QString> onTheirWay;
     for (const Task& task : tasks::all())
-        if (tasklist::kindOf(task) == tasklist::Uploads && !tasks::standingOf(task).isDone())
+        if (tasklist::kindOf(task) == cloudcore::UploadList && !tasks::standingOf(task).isDone())
             onTheirWay << task->getlocalPath();
     return same::knownPaths(mapped<QVector<QString>>(paths, pathOf), onTheirWay);
 }
@@ -207,7 +207,7 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
         });
     };
     const Task left = tasks::findUnfinished([&](const Task& task) {
-        return tasklist::kindOf(task) == tasklist::Downloads && isAsked(task) &&
+        return tasklist::kindOf(task) == cloudcore::DownloadList && isAsked(task) &&
                names.areSameFolder(targetOf(task), folder);
     });
     return left ? targetOf(left) : folder;
@@ -221,9 +221,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     Tasks known;
     for (const QString& path : knownUploads(paths)) {
         const QFileInfo local(path);
-        notes.ask(tasklist::Uploads, local.filePath());
+        notes.ask(cloudcore::UploadList, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
-            return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
+            return tasklist::kindOf(task) == cloudcore::UploadList && task->getlocalPath() == local.filePath() &&
                    task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) && fitsLocalPath(*task) &&
                    !tasks::isReplaced(task);
         });
@@ -340,9 +340,9 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             throw Failure{Failure::General,
                           "Two of these are called " + item->getname() + "; get them into two folders."};
         names.insert(item->getname());
-        notes.ask(tasklist::Downloads, target + '/' + safeLocalName(item->getname()), item->getsid());
+        notes.ask(cloudcore::DownloadList, target + '/' + safeLocalName(item->getname()), item->getsid());
         const Task left = tasks::findUnfinished([&](const Task& task) {
-            return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
+            return tasklist::kindOf(task) == cloudcore::DownloadList && task->getsid() == item->getsid() &&
                    places.areSameFolder(QFileInfo(task->getlocalPath()).path(), target) && !isClassic &&
                    isOf(drive, task);
         });

@@ -39,7 +39,6 @@
 
 namespace {
 
-enum { Uploads = 1, Downloads = 2, Finished = 3 };
 constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 
 ICloudDisk& disk() { return *ICloudDisk::instance(); }
@@ -71,12 +70,12 @@ private:
     void look() {
         while (!m_isClosed) {
             QJsonValue answer;
-            for (const int list : {Uploads, Downloads, Finished})
+            for (const int list : {UploadList, DownloadList, FinishedList})
                 disk().h5transferListNew(user(), list, {}, 1, 50, answer, 0, {}, 0);
             disk().onH5GetTransferCountEx(user(), 0, answer, 0, {});
             qint64 up = 0, down = 0;
             disk().getSpeedAll(up, down);
-            for (const int list : {Uploads, Downloads, Finished})
+            for (const int list : {UploadList, DownloadList, FinishedList})
                 classic().h5transferListEx(classicUser(), list, 1, 50, answer, 0, {}, 0);
             classic().onH5GetTransferCount(user(), 0, answer);
             classic().getSpeedAll(0, up, down);
@@ -106,7 +105,7 @@ bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload ||
 // clicked, unless the page is out of date (`isOldPage`).
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
-    const bool isUpload = list == Uploads || command["isUpload"].toBool();
+    const bool isUpload = list == UploadList || command["isUpload"].toBool();
     QVector<QString> found;
     for (const QString& path : texts(command["paths"])) {
         for (const CloudFileBasePtr& root : book().listed(isUpload ? Direction::Up : Direction::Down)) {
@@ -117,7 +116,7 @@ QVector<QString> lsids(const QJsonObject& command) {
             const TaskBook::Keys finished = book().finishedPage(root->getlsid(), 0, 1'000'000, total);
             for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
                 if (placeOf(*task) == path &&
-                    (list != Finished || command["isOldPage"].toBool() || finished.contains(task->getlsid())))
+                    (list != FinishedList || command["isOldPage"].toBool() || finished.contains(task->getlsid())))
                     found.append(task->getlsid());
         }
     }
@@ -127,8 +126,8 @@ QVector<QString> lsids(const QJsonObject& command) {
 // The lists of the mounted drive and the classic tree show files without their folders. So a click on a folder stands
 // for clicks on everything in it.
 QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePtr>& tasks) {
-    const bool isFinished = command["type"] == Finished;
-    const bool isUp = command["type"] == Uploads || command["isUpload"].toBool();
+    const bool isFinished = command["type"] == FinishedList;
+    const bool isUp = command["type"] == UploadList || command["isUpload"].toBool();
     QVector<int> found;
     for (const QString& path : texts(command["paths"]))
         for (const CloudFileBasePtr& task : tasks) {
@@ -148,7 +147,7 @@ QVector<int> mountedRows(const QJsonObject& command) {
     return rowsBelow(command, tasks);
 }
 QVector<int> classicRows(const QJsonObject& command) {
-    const bool isFinished = command["type"] == Finished;
+    const bool isFinished = command["type"] == FinishedList;
     return rowsBelow(command,
                      isFinished ? tree().at(tree().finishList(classicUser())).toVector() : classicBook().all());
 }
@@ -333,7 +332,7 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
     return {{"name", task->getname()},
             {"place", placeOf(*task)},
             {"entry", entry},
-            {"type", isUpload(*task) ? Uploads : Downloads},
+            {"type", isUpload(*task) ? UploadList : DownloadList},
             {"lsid", task->getlsid()},
             {"status", task->status.loadAcquire()},
             {"stage", task->status2.loadAcquire()},
@@ -431,7 +430,7 @@ QJsonObject examine(const QJsonObject&) {
     classic().onH5GetTransferCount(user(), 0, counts[1]);
     const char* const names[] = {"upload", "download", "finish"};
     for (const Entry entry : {DiskEntry, ClassicEntry})
-        for (const int list : {Uploads, Downloads, Finished}) {
+        for (const int list : {UploadList, DownloadList, FinishedList}) {
             const QString name = names[list - 1];
             const QJsonValue page = listPage(entry, list);
             const int rows = page["records"].toArray().size(), said = page["totalRecord"].toInt(),

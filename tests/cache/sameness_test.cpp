@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "base/files/filedigest.h"
+#include "base/records/cloudfolder.h"
 #include "cache/taskstatus.h"
 #include "cache/uploadrecord.h"
 #include "tests/base/testkit.h"
@@ -202,6 +203,71 @@ TEST(Sameness, OnASticksReturnOnlyWhatMayBeAContainerIsRead) {
         EXPECT_EQ(same::isStampOf(task, now), isSame) << name << " on " << std::hex << system;
         EXPECT_TRUE(same::mayBeUnwritten(task, now));
     }
+}
+
+// Stored rows have these texts, also from older versions. The file is compared on the computer's disk; its folder is
+// then noted as on a memory card.
+TEST(Sameness, ReadsAndWritesStoredStamps) {
+    enum Fit { None, Alike, Likely, Certain };
+    const FileStamp now{1, 2, 30, 400, 5000};
+    const struct {
+        const char* text;
+        Fit fit;
+        const char* folder;  // what the text of a file's task tells of its folder
+        const char* onCard;  // the text after noteFolder()
+    } cases[] = {
+        {"", None, "", ""},
+        {"2 30 400", Likely, "", "2 30 400 0 card:AB"},
+        {"2 30 400 5000", Certain, "", "2 30 400 5000 card:AB"},
+        {"2 30 400 5000 600", Certain, "600", "2 30 400 5000 card:AB"},
+        {"2 30 400 5000 card:CD", Certain, "card:CD", "2 30 400 5000 card:AB"},
+        {"2 30 400 0 600", Likely, "600", "2 30 400 0 card:AB"},
+        {"2 30 400 5001", Alike, "", "2 30 400 5001 card:AB"},
+        {"3 30 400 5000 600", Alike, "600", "3 30 400 5000 card:AB"},
+        {"2 31 400 5000 600", None, "600", "2 31 400 5000 card:AB"},
+        {"2 30 401 5000 600", None, "600", "2 30 401 5000 card:AB"},
+        // no file's stamp: a download that replaces nothing, a folder that the classic tree lists as a failed file
+        {"-", None, "", "- 0 0 0 card:AB"},
+        {"card:CD", None, "", "card:CD 0 0 0 card:AB"},
+        // damaged
+        {"2 30", None, "", "2 30 0 0 card:AB"},
+        {"2 30 400 ", Alike, "", "2 30 400 0 card:AB"},
+        {"2 030 400 5000", None, "", "2 030 400 5000 card:AB"},
+        {"x 30 400 y 600 7", Alike, "600", "x 30 400 y card:AB"},
+    };
+    const QTemporaryDir dir;
+    for (const auto& [text, fit, folder, onCard] : cases) {
+        SCOPED_TRACE(text);
+        CloudFile file;
+        file.setlocalPath(dir.filePath("f"));
+        file.setlocalStamp(text);
+        EXPECT_EQ(same::mayBeUnwritten(file, now), fit >= Alike);
+        EXPECT_EQ(same::isStampOf(file, now), fit >= Likely);
+        EXPECT_EQ(same::mayReplace(file, dir.filePath("f (1)"), false, now, {}), fit == Certain);
+        CloudFolder above;
+        above.setlocalPath(dir.path());
+        above.setlocalStamp(folder);
+        for (const CloudFileBase* const task : QVector<const CloudFileBase*>{&file, &above}) {
+            EXPECT_EQ(same::isFolderNoted(*task), *folder != 0);
+            EXPECT_EQ(same::isFolderKnown(*task), *folder == '6');
+        }
+        EXPECT_FALSE(same::isOtherFolder(file, above));
+        CloudFile changed(file);
+        same::noteStamp(changed, {1, 3, 31, 401, 5001});
+        EXPECT_EQ(changed.getlocalStamp(), (QString("3 31 401 5001 ") + folder).trimmed());
+        same::noteStamp(changed, {});
+        EXPECT_EQ(changed.getlocalStamp(), "");
+        const MemoryCard card("AB");
+        same::noteFolder(file);
+        EXPECT_EQ(file.getlocalStamp(), onCard);
+        same::noteFolder(above);
+        EXPECT_EQ(above.getlocalStamp(), "card:AB");
+    }
+    CloudFile download;
+    same::noteTarget(download, now);
+    EXPECT_EQ(download.getlocalStamp(), "2 30 400 5000");
+    same::noteTarget(download, {});
+    EXPECT_EQ(download.getlocalStamp(), "-");
 }
 
 // A folder's creation time tells whether its path leads to another folder now. On a memory card, this time can change

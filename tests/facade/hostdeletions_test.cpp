@@ -143,9 +143,8 @@ TEST_F(HostDeletions, WhatAHostDeletesOrStopsGoesAndItsNeighboursStay) {
          {{"disk down 1", gone}, {"disk down 2", gone}, {"drive down 1", gone}, {"drive down 2", gone}}},
         {"ICloudDiskBase::h5OperateTransferEx",
          [&] {
-             constexpr int Uploads = 1, Stop = 3;
              const QVector<int> ids{id("disk up 1")}, onDrive{id("drive up 1")};
-             disk().h5OperateTransferEx(user(), Uploads, Stop, ids, onDrive, 7, "tag");
+             disk().h5OperateTransferEx(user(), UploadList, Stop, ids, onDrive, 7, "tag");
          },
          {{"disk up 1", gone}, {"drive up 1", gone}}},
         {"ICloudDiskBase::mountDeleteUploadTask",

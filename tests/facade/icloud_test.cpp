@@ -934,7 +934,6 @@ TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
 // The former user's page still shows a folder, and a late click comes from it. Neither may affect the next user's
 // uploads.
 TEST_F(ClassicFacade, TheFormersPageHasNoSayInTheNextAccountsDrive) {
-    enum { Uploads = 1, StopAll = 6 };
     constexpr char Other[] = "13900005678";
     const int first = user();
     service.put("shown/f", "text");
@@ -951,7 +950,7 @@ TEST_F(ClassicFacade, TheFormersPageHasNoSayInTheNextAccountsDrive) {
     service.slow(1);
     ICloud::h5SetCurrentUserId(user());
     EXPECT_EQ(classic().setH5currentDirId(user(), Root, 0), 0);
-    classic().h5OperateTransferEx(first, Uploads, StopAll, {}, 0, {});
+    classic().h5OperateTransferEx(first, UploadList, StopAll, {}, 0, {});
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return service.drive(Other).tree() == localTree(path("other")); }));
     EXPECT_EQ(service.tree().size(), 2u) << "shown/ and shown/f";
@@ -1477,12 +1476,11 @@ TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceRequestedAgainArrives) {
 }
 
 TEST_F(ClassicFacade, APauseOfEverythingAlsoPausesWhatAScanStillFinds) {
-    enum { Uploads = 1, Downloads = 2 };
     for (int i = 0; i < 20; ++i) put(QString("up/a/%1/f").arg(i), "x");
     const auto pauseInScan = [&](int list) {
         service.before({"/ICatalog", {}, 10}, [this, list] { classic().pauseAll(list); });
     };
-    pauseInScan(Uploads);
+    pauseInScan(UploadList);
     EXPECT_EQ(upload({path("up/a")}), 0);
     restart();
     ASSERT_TRUE(eventually([&] { return uploads().size() > 5 && tree().openScanNumber(account) == 0; }));
@@ -1490,14 +1488,14 @@ TEST_F(ClassicFacade, APauseOfEverythingAlsoPausesWhatAScanStillFinds) {
         return std::all_of(ids.begin(), ids.end(), [&](int id) { return tree().at(id)->status == status; });
     };
     EXPECT_TRUE(areHeld(uploads(), STATUS_UP_PAUSE));
-    classic().startAll(Uploads);
+    classic().startAll(UploadList);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 
-    pauseInScan(Downloads);
+    pauseInScan(DownloadList);
     EXPECT_EQ(download({"a"}), 0);
     EXPECT_GT(tree().downloadNumber(account), 5);
     EXPECT_TRUE(areHeld(tree().downloadList(account), STATUS_DOWN_PAUSE));
-    classic().startAll(Downloads);
+    classic().startAll(DownloadList);
     EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == localTree(path("up")); }));
 }
 

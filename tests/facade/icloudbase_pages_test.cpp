@@ -237,8 +237,7 @@ TEST_F(ClassicPages, AreToldOfCountsAndRefusals) {
               "pushErrorMessage\r\n"
               R"({"errorCode":"S_SINGLE_DOWN_EXCEED_LIMIT","newAddCnt":3,"uploadIngCnt":2})");
     EXPECT_EQ(facade->pushTransferListError(6, 0, 0), 1);
-    enum { FinishedList = 3, Clear = 3 };
-    EXPECT_EQ(facade->h5OperateTransfer(User, FinishedList, Clear, tree().finishList(account)), 0);
+    EXPECT_EQ(facade->h5OperateTransfer(User, FinishedList, Stop, tree().finishList(account)), 0);
     EXPECT_TRUE(tree().finishList(account).isEmpty());
     EXPECT_EQ(messages.last(), R"({"messageType":1,"userId":7})");
     EXPECT_EQ(facade->h5PushTransferCount(), 0);

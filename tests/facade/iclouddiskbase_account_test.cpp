@@ -98,14 +98,13 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
 
 // A request of the former user's page may come after the next user has logged in. Then it must have no effect.
 TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
-    enum { Uploads = 1, StopAll = 6 };
     transfers.block();
     const int former = user();
     logInAs(former + 1);
     disk().setH5currentDirId(user(), "shown", 0);
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
 
-    disk().h5OperateTransferEx(former, Uploads, StopAll, QVector<QString>(), {}, 0, {});
+    disk().h5OperateTransferEx(former, UploadList, StopAll, QVector<QString>(), {}, 0, {});
     ASSERT_EQ(taskCount(), 1);
     EXPECT_NE(cache().book().all().first()->status, STATUS_UP_STOP);
     QVector<QString> paths{put("private.txt", "text")}, results;
@@ -296,23 +295,21 @@ TEST_F(AccountTasks, TheNextAccountsLimitDelaysNoFileOfTheFormer) {
 // "Pause all" works in the background, and another user may log in right after the click. The uploads of the first user
 // still have to be paused.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
-    constexpr int Uploads = 1, PauseAll = 4;
     for (const bool isLogout : {true, false}) {
         beginUpload();
         const int first = user();
-        disk().h5OperateTransferEx(first, Uploads, PauseAll, QVector<QString>(), {}, 0, {});
+        disk().h5OperateTransferEx(first, UploadList, PauseAll, QVector<QString>(), {}, 0, {});
         EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
         logInAs(first + 1);
         logInAs(first);
         for (const CloudFileBasePtr& task : cache().book().all()) EXPECT_EQ(task->status, STATUS_UP_PAUSE);
-        disk().stopAll(Uploads, {});
+        disk().stopAll(UploadList, {});
     }
 }
 
 // While the logout waits for a transfer, the page still shows the tasks. What the user pauses or stops now has to stay
 // so after the next login.
 TEST_F(AccountTasks, AClickDuringALogoutCounts) {
-    enum { Uploads = 1, Pause = 1, Stop = 3, PauseAll = 4, StopAll = 6 };
     CloudMountCache& drive = *CloudMountCache::instance();
     for (const int click : {Pause, PauseAll, Stop, StopAll}) {
         transfers.block();
@@ -326,7 +323,7 @@ TEST_F(AccountTasks, AClickDuringALogoutCounts) {
         auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
         ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
         auto clicked = std::async(std::launch::async, [&] {
-            return disk().h5OperateTransferEx(user(), Uploads, click, QVector<QString>{lsid}, {mounted->id}, 0, {});
+            return disk().h5OperateTransferEx(user(), UploadList, click, QVector<QString>{lsid}, {mounted->id}, 0, {});
         });
         const auto isDone = [&] { return clicked.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
         EXPECT_TRUE(eventually([&] { return isDone() || mounted->status == STATUS_UP_STOP; }));
@@ -339,7 +336,7 @@ TEST_F(AccountTasks, AClickDuringALogoutCounts) {
         for (const CloudFileBasePtr& task : {cache().at(lsid), drive.at(mounted->getlsid())})
             EXPECT_TRUE(task ? !isStop && task->status == STATUS_UP_PAUSE : isStop) << click;
         transfers.unblock();
-        disk().stopAll(Uploads, {});
+        disk().stopAll(UploadList, {});
         restart();  // removes the stopped tasks
     }
 }
@@ -347,7 +344,6 @@ TEST_F(AccountTasks, AClickDuringALogoutCounts) {
 // A user clicks while their login still waits for the former user's transfer. The click counts for the tasks that
 // this login loads.
 TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfTheNewAccount) {
-    enum { Uploads = 1, PauseAll = 4, StopAll = 6 };
     constexpr char Other[] = "13900005678";
     CloudMountCache& drive = *CloudMountCache::instance();
     service.addAccount(Other, Cloud::Password);
@@ -364,7 +360,7 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfTheNewAccount) {
         const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
         ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
         const auto clicked = std::async(std::launch::async, [&] {
-            return disk().h5OperateTransferEx(first, Uploads, click, QVector<QString>(), {}, 0, {});
+            return disk().h5OperateTransferEx(first, UploadList, click, QVector<QString>(), {}, 0, {});
         });
         clicked.wait_for(std::chrono::milliseconds(100));
         run.reset();
@@ -375,7 +371,7 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfTheNewAccount) {
             return tasks.size() == 1 && tasks[0]->status == (click == StopAll ? STATUS_UP_STOP : STATUS_UP_PAUSE);
         };
         EXPECT_TRUE(eventually(hasCome)) << click;
-        disk().stopAll(Uploads, {});
+        disk().stopAll(UploadList, {});
         restart();  // removes the stopped tasks
     }
     AccountManager::instance()->deleteLoginAccount(Other, true);
@@ -384,7 +380,6 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfTheNewAccount) {
 // A login first waits up to two seconds for a "pause all" that is being carried out. Meanwhile requests of the former
 // user may come, which wait, too. They must be refused.
 TEST_F(AccountTasks, ARequestThatWaitsDuringALoginAddsNothingToTheNewAccount) {
-    enum { Uploads = 1, PauseAll = 4 };
     const int first = user();
     std::atomic<bool> isBusy{false}, isFree{false};
     HostHooks hooks;
@@ -398,7 +393,7 @@ TEST_F(AccountTasks, ARequestThatWaitsDuringALoginAddsNothingToTheNewAccount) {
     request.sid = "1";
     request.name = "private.txt";
     disk().setDefaultDownloadDir(path("down"));
-    disk().h5OperateTransferEx(first, Uploads, PauseAll, QVector<QString>(), {}, 0, {});
+    disk().h5OperateTransferEx(first, UploadList, PauseAll, QVector<QString>(), {}, 0, {});
     ASSERT_TRUE(eventually([&] { return isBusy.load(); }));
     const auto late = [&](const std::function<int()>& ask) {
         return std::async(std::launch::async, [&, ask] {
@@ -638,7 +633,6 @@ TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
 // The same user has to log in again. Their page still shows the tasks, which are just being loaded. What the user
 // pauses now has to stay paused.
 TEST_F(AccountTasks, AClickCountsWhileTheyAreBeingLoaded) {
-    enum { Uploads = 1, Pause = 1, PauseAll = 4 };
     transfers.block();
     for (const int click : {Pause, PauseAll}) {
         ASSERT_EQ(uploadAll({put(QString("%1.txt").arg(click), "text")}), 0);
@@ -650,8 +644,9 @@ TEST_F(AccountTasks, AClickCountsWhileTheyAreBeingLoaded) {
             const auto tables = CloudDiskDb::instance()->hold();
             login = std::async(std::launch::async, [] { disk().loadListData(); });
             login.wait_for(std::chrono::milliseconds(300));  // the book is empty now, and the login waits for `tables`
-            clicked = std::async(std::launch::async,
-                                 [&] { return disk().h5OperateTransferEx(user(), Uploads, click, lsids, {}, 0, {}); });
+            clicked = std::async(std::launch::async, [&] {
+                return disk().h5OperateTransferEx(user(), UploadList, click, lsids, {}, 0, {});
+            });
             clicked.wait_for(std::chrono::milliseconds(300));
         }
         login.wait();

@@ -10,11 +10,9 @@ class Commands : public FacadeTest {
 protected:
     // If a stop waited for its own thread, it would give up after ten seconds. So a stop has to be quicker than this.
     static constexpr int InVainMs = 9000;
-    enum { Uploads = 1, Downloads = 2, Finished = 3 };
-    enum { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 
     static TaskBook& book() { return cache().book(); }
-    static int click(int operation, const QVector<QString>& lsids = {}, int type = Uploads) {
+    static int click(int operation, const QVector<QString>& lsids = {}, int type = UploadList) {
         return disk().h5OperateTransferEx(user(), type, operation, lsids, {}, 7, "tag");
     }
     CloudFileBasePtr task(const QString& name) const {
@@ -97,11 +95,11 @@ TEST_F(Commands, WhatIsStoppedStaysSo) {
 }
 
 TEST_F(Commands, WhatIsStoppedByItsIdIsntToBeTriedAgain) {
-    for (const int type : {Uploads, Downloads}) {
+    for (const int type : {UploadList, DownloadList}) {
         const auto file = QSharedPointer<CloudFile>::create();
         file->setlsid(newTaskLsid());
         file->operType = type;
-        file->status = type == Uploads ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
+        file->status = type == UploadList ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
         file->accountId = user();
         ASSERT_EQ(cache().add(file, true, true), 0);
         RetryTaskRegistry::instance().TryAdd(file->getlsid());
@@ -188,7 +186,7 @@ TEST_F(Commands, WhatIsStoppedByItsIdIsntUploadedIfItsFolderIsScannedAgain) {
     transfers.answer("folder", 9);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    disk().stop(QVector<int>{task("a.txt")->id}, Uploads, false);
+    disk().stop(QVector<int>{task("a.txt")->id}, UploadList, false);
     ASSERT_TRUE(eventually([&] { return isOver->load(); }));
     book().askScan(lsid("folder"));
     click(Start, {lsid("folder")});
@@ -203,9 +201,9 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     ASSERT_TRUE(eventually([&] { return transfers.inWork() > 3 && task("7.txt"); }));
 
     for (int i = 0; i < 5; i++) {
-        disk().startAll(Uploads);  // a direct call begins at once; a click waits 150 ms for the next one
+        disk().startAll(UploadList);  // a direct call begins at once; a click waits 150 ms for the next one
         click(StartAll);
-        disk().pauseAll(Uploads);
+        disk().pauseAll(UploadList);
         click(PauseAll);
         std::this_thread::sleep_for(std::chrono::milliseconds(40));
     }
@@ -235,7 +233,7 @@ TEST_F(Commands, AStartRightAfterAPauseOfAllHasTheLastWord) {
     click(Start, {lsid("a.txt")});
     // Clicks for all tasks are carried out in order. So when this one has paused "witness", the first "pause all" can't
     // pause a.txt any more.
-    click(PauseAll, {}, Downloads);
+    click(PauseAll, {}, DownloadList);
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
@@ -400,7 +398,7 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     // Wait for both: the file may begin a moment before its folder is listed as finished.
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1 && task("running")->showInFinishList == 1; }));
 
-    click(Stop, {lsid("done"), lsid("running")}, Finished);
+    click(Stop, {lsid("done"), lsid("running")}, FinishedList);
     EXPECT_FALSE(task("done"));
     EXPECT_FALSE(task("a.txt"));
     EXPECT_EQ(task("running")->showInFinishList, 0);
@@ -421,7 +419,7 @@ TEST_F(Commands, ClearingAFolderLeavesWhatIsOnItsWayInIt) {
         return book().finishedPage(lsid("folder"), 0, 9, total).contains(lsid("sub"));
     };
     EXPECT_TRUE(isListed());
-    click(Stop, {lsid("sub"), lsid("a.txt")}, Finished);  // an old page may show a.txt as finished
+    click(Stop, {lsid("sub"), lsid("a.txt")}, FinishedList);  // an old page may show a.txt as finished
     EXPECT_FALSE(isListed());
     transfers.unblock();
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; }));
@@ -435,7 +433,7 @@ TEST_F(Commands, WhatFailedAndWasClearedIsUploadedWhenItIsRequestedAgain) {
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     // While an upload is unfinished, the façade remembers earlier ones, too. The click has to make it forget them.
     beginUpload("other.txt");
-    click(Stop, {lsid("folder")}, Finished);
+    click(Stop, {lsid("folder")}, FinishedList);
     EXPECT_FALSE(task("folder"));
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     transfers.unblock();
@@ -466,8 +464,8 @@ TEST_F(Commands, WhatIsStoppedOrClearedIsntUploadedWithTheNextScan) {
     cache().modify(unread, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
     ASSERT_TRUE(writeRows());  // a task gets its id with its row
     const int id = task("bad.txt")->id;
-    disk().stop(QVector<int>{id}, Uploads, false);
-    click(Stop, {lsid("done.txt")}, Finished);
+    disk().stop(QVector<int>{id}, UploadList, false);
+    click(Stop, {lsid("done.txt")}, FinishedList);
     put("folder/unread/d.txt", "text");
     click(Start, {lsid("folder")});
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; })) << states().toStdString();
@@ -528,7 +526,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     // click below.
     ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
-    click(Stop, {lsid("folder")}, Finished);
+    click(Stop, {lsid("folder")}, FinishedList);
     EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());
     EXPECT_EQ(cache().uploadListNew(user(), QString()), QVector<QString>{lsid("folder")});
     transfers.block();
@@ -558,7 +556,7 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
         download->status = STATUS_DOWN_PAUSE;
         download->accountId = user();
         book().add(download);
-        click(Stop, {download->getlsid()}, Downloads);
+        click(Stop, {download->getlsid()}, DownloadList);
         EXPECT_EQ(QFile::exists(download->getlocalPath()), !c.isItsOwn) << c.localPath.toStdString();
         EXPECT_FALSE(book().at(download->getlsid()));
     }
@@ -581,7 +579,7 @@ TEST_F(Commands, AStoppedDownloadHasARowUntilItsRunEnds) {
     download->status = STATUS_DOWN_WAIT;
     TaskRunPtr run = TaskRun::take(download->getlsid());
     ASSERT_TRUE(run);
-    click(Stop, {download->getlsid()}, Downloads);
+    click(Stop, {download->getlsid()}, DownloadList);
     EXPECT_TRUE(run->isRevoked());
     ASSERT_TRUE(writeRows());
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 1);
@@ -598,9 +596,9 @@ TEST_F(Commands, AnswersComeWhateverWasAsked) {
     int answers = 0;
     for (const Told& told : told()) answers += told.event == EventAnswer;
     EXPECT_EQ(answers, 4);
-    EXPECT_EQ(disk().start(QVector<QString>{"unknown"}, Uploads, false), 1);
-    EXPECT_EQ(disk().stop(QVector<int>{77}, Uploads, false), 1);
-    EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
+    EXPECT_EQ(disk().start(QVector<QString>{"unknown"}, UploadList, false), 1);
+    EXPECT_EQ(disk().stop(QVector<int>{77}, UploadList, false), 1);
+    EXPECT_EQ(disk().pause(QVector<int>(), UploadList, false), 0);
 }
 
 // When a report of sent files has failed, another user may have logged in. It mustn't be repeated with their login.

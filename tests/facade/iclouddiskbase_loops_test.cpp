@@ -6,8 +6,6 @@
 
 class WorkerLoops : public FacadeTest {
 protected:
-    enum { PauseAll = 4, StartAll = 5 };
-
     WorkerLoops() { testing::FLAGS_gtest_death_test_style = "threadsafe"; }
     void beginUpload() {
         transfers.block();
@@ -15,7 +13,7 @@ protected:
         if (!eventually([&] { return transfers.inWork() == 1; })) std::_Exit(1);
     }
     static void clickForAllUploads(int operation) {
-        disk().h5OperateTransferEx(user(), 1, operation, QVector<QString>(), {}, 0, {});
+        disk().h5OperateTransferEx(user(), UploadList, operation, QVector<QString>(), {}, 0, {});
     }
 
     FakeDisk transfers;

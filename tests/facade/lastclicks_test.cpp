@@ -13,8 +13,6 @@
 namespace {
 
 constexpr char Order[] = "LAST_CLICK";
-enum { Uploads = 1, Downloads = 2 };
-enum { PauseAll = 4, StartAll = 5 };
 const QString ways[] = {"disk", "mounted drive", "classic tree"};
 
 bool areAll(const TaskBook& book, task::State wanted) {
@@ -80,7 +78,7 @@ public:
         }
     }
     void click(int operation) {
-        for (const int list : {Uploads, Downloads})
+        for (const int list : {UploadList, DownloadList})
             if (isClassic())
                 ICloud::instance()->h5OperateTransferEx(m_user, list, operation, {}, 0, {});
             else

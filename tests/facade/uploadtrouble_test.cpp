@@ -99,7 +99,6 @@ TEST_F(UploadTrouble, WhatWasRefusedTogetherIsRequestedAtOnce) {
 // A new request for the rest of a folder scans the whole folder again. It must not upload "sub" as "sub(1)", although
 // the user has cleared "sub" from the list.
 TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAboveIt) {
-    enum { Uploads = 1, Finished = 3, Pause = 1, Stop = 3 };
     const auto click = [&](int list, int operation, const CloudFileBasePtr& task) {
         disk().h5OperateTransferEx(user(), list, operation, QVector<QString>{task->getlsid()}, {}, 0, {});
     };
@@ -115,9 +114,9 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
             if (task->getname() == "sub") sub = task;
         return sub && cache().book().finishedPage(sub->getplsid(), 0, 10, total).size() == 3;
     }));
-    click(Uploads, Pause, cache().at(sub->getplsid()));
+    click(UploadList, Pause, cache().at(sub->getplsid()));
     disk().loadListData();
-    click(Finished, Stop, sub);
+    click(FinishedList, Stop, sub);
     EXPECT_TRUE(cache().book().finishedPage(sub->getplsid(), 0, 10, total).isEmpty());
     put("up/sub/a.txt", "changed");
     service.clearFaults();

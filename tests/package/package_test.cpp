@@ -48,14 +48,14 @@ void expectPageShows(const QString& page, const QString& program) {
 
 TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     const QTemporaryDir dir;
-    const QString program = build(CLOUD_SOURCE "/tests/package/host", dir) + "/outside";
+    const QString programs = build(CLOUD_SOURCE "/tests/package/host", dir) + "/outside-";
 
     Cloud service;
     const QByteArray bytes(300000, 'b');
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     // The second run finds the same file at the service. The third one finds its bytes there under another name.
     for (const QString name : {"file.txt", "file.txt", "same.txt"}) {
-        const QString path = dir.filePath(name);
+        const QString path = dir.filePath(name), program = programs + (name == "same.txt" ? "PkgConfig" : "cloudcore");
         writeFile(path, bytes);
         const QByteArray listed = run(program, {dir.filePath("settings"), Cloud::Account, Cloud::Password, path});
         EXPECT_TRUE(listed.contains(name.toUtf8() + '\n')) << listed.constData();
@@ -108,7 +108,7 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     EXPECT_TRUE(transfer("Missing", "none", 1).contains("Missing: "));
     writeFile(dir.filePath("Refused/sub/a:b"), "text");
     writeFile(dir.filePath("Refused/good"), "text");
-    EXPECT_TRUE(transfer("Refused", "none", 1).contains("  a:b: The name isn't valid."));
+    EXPECT_TRUE(transfer("Refused", "none", 1).contains("/Refused/sub/a:b: The name isn't valid."));
     service.fail(403, {{}, "GET", 1, Requests::Always});
     EXPECT_TRUE(transfer("Trips", "none", 1).contains("Notes.txt: "));
     service.clearFaults();
@@ -135,14 +135,17 @@ TEST(Package, TheWindowOnThePagesPausesStartsAndRemovesTheTransferThatWasClicked
     EXPECT_EQ(service.read("film"), noise(20_MiB));
 }
 
-// Compiles the code of all pages, and runs the programs for a family.
-TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
+// Builds the first program with the code of all pages. As FILE it takes the name of the function that it shall call.
+// Returns the program.
+static QString buildPages(const QTemporaryDir& dir) {
     // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
     QString functions, others;
     QStringList pieces;
-    // In reverse order, because backups.md uses functions of families.md, and both use one of waiting.md.
-    const QDir::SortFlags order = QDir::Name | QDir::Reversed;
-    for (const QFileInfo& page : QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"}, QDir::Files, order)) {
+    // In reverse order, because backups.md and families.md use functions of later pages. Many pages use errors.md.
+    QFileInfoList pages =
+        QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"}, QDir::Files, QDir::Name | QDir::Reversed);
+    std::stable_partition(pages.begin(), pages.end(), [](const auto& page) { return page.fileName() == "errors.md"; });
+    for (const QFileInfo& page : pages) {
         int line = 1, depth = 0;
         for (const QString& part : QString::fromUtf8(readFile(page.filePath())).split("```")) {
             const QString code = QString("#line %1 \"%2\"\n").arg(line + 1).arg(page.filePath()) + part.mid(4);
@@ -155,50 +158,60 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
         }
         others += QString(qMax(depth - 1, 0), '}') + '\n';
     }
-    // Two of these pieces are run, too.
-    const QStringList removal = pieces.filter("client->deleteContent("), backUp = pieces.filter("= backUp(");
+    // One of these pieces is run, too.
+    const QStringList removal = pieces.filter("client->deleteContent(");
     const QString place = "if (entry->getsid() != upload";
-    ASSERT_TRUE(removal.size() == 1 && backUp.size() == 1 && functions.contains(place));
-    functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal[0] + "}\n" + place);
+    EXPECT_TRUE(removal.size() == 1 && functions.contains(place));
+    functions.replace("QThread::sleep(60)", "QThread::msleep(200)");
+    functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal.value(0) + "}\n" + place);
     functions +=
         "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
         "QString fileId, QString folderId, QString familyId, QString taskId, QStringList ids, "
         "CloudFileBasePtr entry, QJsonValue row, QStringList words, qint64 code) {\n" +
         others + "return code;\n}\n";
 
-    const QTemporaryDir dir;
+    QByteArray calls = "printList(FinishedList);\n";
+    for (const auto& [page, name, call] :
+         {std::tuple("backups", "backUp", "return backUp(words[2], words[5]);"),
+          {"backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);"},
+          {"families", "share", "return share(words[2], words[5], words[6]);"}}) {
+        EXPECT_TRUE(readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page)).contains(call)) << call;
+        calls += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
+    }
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
-    const QByteArray call = "return share(words[2], words[5], words[6]);";
-    EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains('`' + call + '`'));
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
     writeFile(
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
-    writeFile(dir.filePath("source/main.cc"),
-              readFile(first + "main.cc")
-                  .replace("int main(", functions.toUtf8() + "int main(")
-                  .replace("    if (!rows(Uploads).isEmpty()", "printList(3);\nif (words[4] == \"backUp\") {\n" +
-                                                                   backUp[0].toUtf8() + "}\n" + call +
-                                                                   "if (!rows(Uploads).isEmpty()"));
-    const QString program = build(dir.filePath("source"), dir) + "/transfers";
+    const QByteArray next = "    if (!rows(UploadList).isEmpty()";
+    writeFile(
+        dir.filePath("source/main.cc"),
+        readFile(first + "main.cc").replace("int main(", functions.toUtf8() + "int main(").replace(next, calls + next));
+    return build(dir.filePath("source"), dir) + "/transfers";
+}
+
+TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
+    const QTemporaryDir dir;
+    const QString program = buildPages(dir);
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
     Drive family = service.family("Home");
     family.put("Old.txt", "old");
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     writeFile(dir.filePath("Trips/sub/file"), noise(5_MiB));
-    const QStringList words{dir.filePath("settings"), Cloud::Account, Cloud::Password, "unused", dir.filePath("Trips")};
+    const QStringList words{dir.filePath("settings"), Cloud::Account, Cloud::Password, "share", dir.filePath("Trips")};
     run(program, words + QStringList(dir.filePath("first")));
     run("diff", {"-r", dir.filePath("Trips"), dir.filePath("first/Trips")});
     EXPECT_FALSE(family.has("Old.txt"));
     writeFile(dir.filePath("Trips/sub/a:b"), "text");
     const QByteArray said = run(program, words + QStringList("none"), 1);
-    EXPECT_TRUE(said.contains("  a:b: The name isn't valid.")) << said.constData();
+    EXPECT_TRUE(said.contains("/sub/a:b: The name isn't valid.")) << said.constData();
     EXPECT_TRUE(said.contains(dir.filePath("Trips").toUtf8() + '\n')) << "printList: " << said.constData();
 
     // The backup says which files are missing. It replaces what has changed, but leaves the files of others alone.
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data of backups")));
     QStringList backup = words + QStringList("unused");
-    backup[3] = "backUp";
+    backup[3] = "backUpToFamily";
     const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
     const QByteArray report = run(program, backup, 1);
     EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
@@ -211,6 +224,60 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_EQ(family.read(own + "new"), "text");
     EXPECT_FALSE(family.has(own + "sub/file(1)"));
     EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
+}
+
+TEST(Package, TheBackupOnThePagesLosesAndDoublesNothing) {
+    const QTemporaryDir dir;
+    const QString program = buildPages(dir), film = "Backup of " + QSysInfo::machineHostName() + "/Trips/film";
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
+    Cloud service;
+    writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
+    const QStringList backup{dir.filePath("settings"), Cloud::Account, Cloud::Password, "backUp",
+                             dir.filePath("Trips"),    "unused"};
+    for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
+    writeFile(dir.filePath("Trips/film"), noise(20_MiB, 1));
+    const auto expectAll = [&] {
+        FileTree copy;
+        const size_t top = film.size() - 4;  // without "film"
+        for (const auto& [path, content] : service.tree())
+            if (path.size() > top) copy[path.substr(top)] = content;
+        EXPECT_EQ(copy, localTree(dir.filePath("Trips")));
+    };
+
+    // After a kill the next run goes on. Only one runs at a time.
+    service.stallAfter(5_MiB);
+    QProcess process;
+    process.start(program, backup);
+    while (service.connectionsEnded() == 0 && !process.waitForFinished(10)) continue;
+    EXPECT_TRUE(run(program, backup, 1).contains("another process"));
+    process.kill();
+    process.waitForFinished();
+    service.clearFaults();
+    run(program, backup);
+    expectAll();
+
+    // It goes on by itself after an outage. A file that it replaces keeps its old content as an earlier version.
+    for (int outage : {1, 2}) {
+        const std::string old = localContent(dir.filePath("Trips/film"));
+        writeFile(dir.filePath("Trips/film"), noise(20_MiB, outage + 1));
+        for (int i = 0; i < 40; ++i)
+            writeFile(dir.filePath(QStringLiteral("Trips/%1/%2").arg(outage * 10).arg(i)), noise(i + 50));
+        if (outage == 1) service.fail(503, {"/file/", {}, 6, Requests::Always});
+        if (outage == 2) service.resetAfter(3_MiB, {{}, {}, 1, Requests::Always});
+        process.start(program, backup);
+        QByteArray said;
+        while (!said.contains("The next try") && !process.waitForFinished(10)) said += process.readAllStandardError();
+        EXPECT_TRUE(said.contains("The next try")) << said.constData();
+        service.clearFaults();
+        process.waitForFinished(900000);
+        EXPECT_EQ(process.exitCode(), 0) << said.constData() << process.readAllStandardError().constData();
+        expectAll();
+        EXPECT_EQ(service.drive().former(film), old);
+        service.forgetRequests();
+        service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.hashAlgorithm = "sha1"; });
+        run(program, backup);
+        EXPECT_EQ(service.requests("/file/create"), 2) << "only for the two folders at the top";
+    }
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

@@ -76,6 +76,8 @@ CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, 
 //  - An earlier download has brought the same file to this path, and nobody has written to it since.
 // Times are only compared for equality, as the disk may have another clock.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
+// Returns whether noteTarget() or noteStamp() has stored something. noteTarget() also does so if there is no file.
+bool isTargetNoted(const CloudFile& download);
 // Returns whether the download may replace the local file at this path.
 //  - path: the local file's path. Empty if the file has the partial file's name now: if the process was killed while a
 //    download replaced an older file, the older one can have this name.
@@ -113,6 +115,10 @@ CLOUD_API bool hasOtherCard(const CloudFileBase& task);
 // tell, hasSameFolder() and hasOtherFolder() are both false.
 CLOUD_API bool hasSameFolder(const CloudFileBase& task);
 CLOUD_API bool isFolderNoted(const CloudFileBase& task);  // whether noteFolder() has stored a time or a card's id
+// The classic tree lists a folder that can't be uploaded as a failed file. Its entry has no stamp, but can store the
+// id of the folder's memory card. For a file with a stamp, noteCard() does nothing, and notedCard() returns an empty text.
+void noteCard(CloudFileBase& entry, const QString& card);
+QString notedCard(const CloudFileBase& entry);
 // Like hasOtherFolder(), but only if the file there has another size or date. Otherwise it may be a copy of the task's
 // file, for example on a new disk.
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);

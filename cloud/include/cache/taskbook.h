@@ -14,6 +14,9 @@
 //  - an upload's top folder: when its scan has ended, on the mounted drive as soon as it waits;
 //  - every other task: as soon as it waits.
 //
+// Hosts may call the functions below "finding tasks" except showByPath(), and those below "sums and pages". All others
+// are for the library: to change a task, hosts give commands to ICloudDisk (facade/iclouddisk.h).
+//
 // The host has the same record objects and may write to them. So the book sorts and counts by its own copies of their
 // values. It updates a task's copies in functions such as recount() and touched().
 #include <QHash>

@@ -2,7 +2,7 @@
 // The states of a transfer task. docs/tasks.md tells how a task comes from one to the next.
 //
 // Uploads and downloads have separate numbers, so that a status also tells the direction. The numbers stand in the
-// task table, and hosts use them: never change one. Pages get other numbers (facade/pages/transferlists.h).
+// task table, and hosts use them: never change one. Pages get other numbers (facade/transferlists.h).
 #include <QtGlobal>
 
 #include "base/api.h"

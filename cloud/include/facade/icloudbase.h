@@ -34,6 +34,7 @@
 #include "base/records/requests.h"
 #include "base/tree.h"
 #include "cache/taskbook.h"
+#include "facade/transferlists.h"
 
 class KeepAwake;
 class OpenRequest;
@@ -100,7 +101,7 @@ public:
     int openFileById(int id, bool flag);
     qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
 
-    // ---- commands; type is 1 for uploads, 2 for downloads, 3 for finished transfers ----
+    // ---- commands; type is a ListType, ope an Operation (facade/transferlists.h) ----
     int start(int id);
     int pause(int id);
     int stop(int id);

@@ -29,6 +29,7 @@
 #include "base/records/linkrecords.h"
 #include "base/records/requests.h"
 #include "cache/taskbook.h"
+#include "facade/transferlists.h"
 #include "schedule/transferfacade.h"
 
 class BulkCommands;
@@ -151,7 +152,7 @@ public:
     int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
     int mountDeleteUploadTask(const QVector<int>& ids);
 
-    // ---- commands; type names a list: 1 uploads, 2 downloads, 3 what has ended ----
+    // ---- commands; type is a ListType (facade/transferlists.h) ----
     int start(const QVector<int>& ids, int type, bool isMount);
     int start(const QVector<QString>& lsids, int type, bool isMount);
     int pause(QVector<int> ids, int type, bool isMount);
@@ -161,7 +162,7 @@ public:
     int startAll(int type);
     int pauseAll(int type);
     int stopAll(int type, const QVector<int>& ids);
-    // ope: 1 pause, 2 start, 3 stop; 4, 5 and 6 do the same with the whole list.
+    // ope is an Operation (facade/transferlists.h).
     int h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids, const QVector<int>& mountIds,
                             int tag, QString text);
     int h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids, const QVector<int>& mountIds,

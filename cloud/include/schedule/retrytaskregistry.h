@@ -1,7 +1,8 @@
 #pragma once
-// A list for hosts: the keys of tasks that they want to try once more (for the mounted drive: the ids of the rows). The
-// library doesn't read it. It removes a key when the host stops the task itself, not only a folder above it. On the
-// disk it also removes the key of a file that has been transferred. Any thread may call any member.
+// A list for hosts: the keys of failed tasks that they have tried again (for the mounted drive: the ids of the rows).
+// keepTrying() in docs/host/errors.md uses it. The library only removes keys. It removes a key when the host stops the
+// task itself, not only a folder above it. On the disk it also removes the key of a file that has been transferred. Any
+// thread may call any member.
 #include <QString>
 #include <string>
 #include <unordered_set>

@@ -15,24 +15,42 @@ namespace same {
 
 namespace {
 
-constexpr qint64 RequestLifetime = 10 * 60;   // in seconds; an older request won't create anything any more
-constexpr int StampSize = 4;                  // numbers in a stamp; a fifth one tells when the folder was created
+constexpr qint64 RequestLifetime = 10 * 60;  // in seconds; an older request won't create anything any more
+
+// What a task's localStamp tells. All members are texts, because a row can be damaged: what isn't a number must not
+// count as 0.
+struct LocalStamp {
+    // When the folder was created, or the id of its memory card. Empty if unknown. For a file's task, this is the folder
+    // in which the file lies.
+    QString folder = {};
+    // The file's FileStamp. Empty for a folder's task. If a file's task has no stamp, fileId can be `nothing` or the id
+    // from noteCard().
+    QString fileId = {}, size = {}, modifiedNs = {}, changedNs = {};
+};
 const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file to replace
 
+LocalStamp storedStamp(const CloudFileBase& task) {
+    const QString text = task.getlocalStamp();
+    if (task.nodeType == NodeFolder) return {text};
+    const QStringList parts = text.split(' ');  // older versions have stored only the first three or four
+    return {parts.value(4), parts.value(0), parts.value(1), parts.value(2), parts.value(3, "0")};
+}
+
+void store(const LocalStamp& stamp, CloudFileBase& task) {
+    QStringList parts{stamp.fileId, stamp.size, stamp.modifiedNs, stamp.changedNs, stamp.folder};
+    parts.removeAll({});
+    task.setlocalStamp(parts.join(' '));
+}
+
 // Leaves out the volume's number, as it may change when the system restarts.
-QString textOf(const FileStamp& stamp) {
-    return QString("%1 %2 %3 %4").arg(stamp.fileId).arg(stamp.size).arg(stamp.modifiedNs).arg(stamp.changedNs);
+LocalStamp stampOf(const FileStamp& file, const QString& folder = {}) {
+    const auto text = [](auto number) { return QString::number(number); };
+    return {folder, text(file.fileId), text(file.size), text(file.modifiedNs), text(file.changedNs)};
 }
 
 QString folderOf(const CloudFileBase& task) {
     const QString path = task.getlocalPath();
     return task.nodeType == NodeFolder ? path : path.left(path.lastIndexOf('/') + 1);
-}
-
-// Returns what noteFolder() has stored in the task: the folder's creation time, the memory card's id, or an empty text.
-QString notedCreation(const CloudFileBase& task) {
-    const QString stamp = task.getlocalStamp();
-    return task.nodeType == NodeFolder ? stamp : stamp.section(' ', StampSize, StampSize);
 }
 
 // Returns when the folder was created, or the id of its memory card. Empty if unknown.
@@ -58,18 +76,17 @@ enum class Fit {
     Certain,
 };
 Fit fitOf(const CloudFile& task, const FileStamp& now) {
-    const QStringList noted = task.getlocalStamp().split(' ');
-    const auto is = [&noted](int place, auto number) { return noted[place] == QString::number(number); };
-    if (!now.exists() || noted.size() < 3 || !is(1, now.size) || !is(2, now.modifiedNs)) return Fit::None;
+    const LocalStamp noted = storedStamp(task), present = stampOf(now);
+    if (!now.exists() || noted.size != present.size || noted.modifiedNs != present.modifiedNs) return Fit::None;
     // The time of the last change can be missing: older versions didn't note it, and it is left out for a file that has
     // just been renamed.
-    const bool isChangeKnown = noted.size() > 3 && noted[3] != "0" && now.changedNs != 0;
-    const bool isSame = is(0, now.fileId);
-    if (isSame && isChangeKnown && is(3, now.changedNs)) return Fit::Certain;
+    const bool isChangeKnown = noted.changedNs != "0" && now.changedNs != 0;
+    const bool isSame = noted.fileId == present.fileId, isUnchanged = noted.changedNs == present.changedNs;
+    if (isSame && isChangeKnown && isUnchanged) return Fit::Certain;
     if (isSame && !isChangeKnown) return Fit::Likely;
     const QString folder = folderOf(task);
     if (keepsFileNumbers(folder)) return Fit::Alike;
-    if (keepsChangeTimes(folder)) return !isChangeKnown || is(3, now.changedNs) ? Fit::Likely : Fit::Alike;
+    if (keepsChangeTimes(folder)) return !isChangeKnown || isUnchanged ? Fit::Likely : Fit::Alike;
     // Since the memory card or stick was taken out, nothing but the content tells whether an encrypted container has
     // changed. Pictures, music and films aren't compared: that would mean to read whole cards again.
     return task.operType == OperUpload && !isMedia(task.getlocalPath()) ? Fit::Alike : Fit::Likely;
@@ -192,8 +209,10 @@ LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const File
 }
 
 void noteTarget(CloudFile& download, const FileStamp& there) {
-    download.setlocalStamp(there.exists() ? textOf(there) : nothing);
+    store(there.exists() ? stampOf(there) : LocalStamp{{}, nothing}, download);
 }
+
+bool isTargetNoted(const CloudFile& download) { return !download.getlocalStamp().isEmpty(); }
 
 bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, const FileStamp& now,
                 const QVector<CloudFileBasePtr>& downloads) {
@@ -210,9 +229,7 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
 }
 
 void noteStamp(CloudFile& task, const FileStamp& stamp) {
-    const QString made = notedCreation(task);
-    const QString text = stamp.exists() ? textOf(stamp) : QString();
-    task.setlocalStamp(text.isEmpty() || made.isEmpty() ? text : text + ' ' + made);
+    store(stamp.exists() ? stampOf(stamp, storedStamp(task).folder) : LocalStamp(), task);
 }
 
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
@@ -248,36 +265,45 @@ bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::functio
 }
 
 void noteFolder(CloudFileBase& task) {
-    if (task.nodeType == NodeFolder) return task.setlocalStamp(creationOf(task.getlocalPath()));
-    QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
-    if (numbers.isEmpty()) return;
-    while (numbers.size() < StampSize) numbers << "0";  // older versions have noted fewer
+    if (task.nodeType == NodeFolder) return store({creationOf(task.getlocalPath())}, task);
+    LocalStamp noted = storedStamp(task);
+    if (noted.fileId.isEmpty()) return;
+    for (QString* const number : {&noted.size, &noted.modifiedNs, &noted.changedNs})
+        if (number->isEmpty()) *number = "0";  // so that `folder` is the fifth part
     // If the time or id is unknown now, keep the stored one: the memory card may be out for a moment.
-    const QString made = creationOf(folderOf(task));
-    if (const QString known = made.isEmpty() ? notedCreation(task) : made; !known.isEmpty()) numbers << known;
-    task.setlocalStamp(numbers.join(' '));
+    if (const QString made = creationOf(folderOf(task)); !made.isEmpty()) noted.folder = made;
+    store(noted, task);
 }
 
-bool isFolderKnown(const CloudFileBase& task) { return notedCreation(task).toLongLong() != 0; }
+void noteCard(CloudFileBase& entry, const QString& card) {
+    if (entry.getlocalStamp().isEmpty()) store({{}, card}, entry);
+}
+
+QString notedCard(const CloudFileBase& entry) {
+    const LocalStamp noted = storedStamp(entry);
+    return noted.size.isEmpty() ? noted.fileId : QString();
+}
+
+bool isFolderKnown(const CloudFileBase& task) { return storedStamp(task).folder.toLongLong() != 0; }
 
 bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now) {
-    const QString before = notedCreation(noted), made = notedCreation(now);
+    const QString before = storedStamp(noted).folder, made = storedStamp(now).folder;
     return !before.isEmpty() && !made.isEmpty() && before != made;
 }
 
 bool hasOtherFolder(const CloudFileBase& task) {
-    const QString before = notedCreation(task), now = before.isEmpty() ? QString() : creationOf(folderOf(task));
+    const QString before = storedStamp(task).folder, now = before.isEmpty() ? QString() : creationOf(folderOf(task));
     return !now.isEmpty() && now != before;
 }
 
 bool hasOtherCard(const CloudFileBase& task) { return !isFolderKnown(task) && hasOtherFolder(task); }
 
 bool hasSameFolder(const CloudFileBase& task) {
-    const QString before = notedCreation(task);
+    const QString before = storedStamp(task).folder;
     return !before.isEmpty() && before == creationOf(folderOf(task));
 }
 
-bool isFolderNoted(const CloudFileBase& task) { return !notedCreation(task).isEmpty(); }
+bool isFolderNoted(const CloudFileBase& task) { return !storedStamp(task).folder.isEmpty(); }
 
 bool isOfOtherFolder(const CloudFile& task, const FileStamp& now) {
     return now.exists() && !mayBeUnwritten(task, now) && hasOtherFolder(task);

@@ -22,7 +22,7 @@ static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
     constexpr int MostLevels = 2000;  // ends the loop if damaged rows put a folder below itself
     QString path = task.getlocalPath(), above = task.getplsid();
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    if (file && above.isEmpty() && file->getlocalStamp().isEmpty()) return {};
+    if (file && above.isEmpty() && !same::isTargetNoted(*file)) return {};
     for (int level = 0; !above.isEmpty() && level < MostLevels; ++level) {
         const CloudFileBasePtr folder = store.at(above);
         if (!folder) return {};

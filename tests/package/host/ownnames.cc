@@ -1,6 +1,10 @@
 // Classes of the host with the same names as classes of the library. If the library used the host's classes, the
 // program would abort.
+#include <cloudcore/net/request.h>
 #include <cstdlib>
+
+#include "net/request.h"
+static_assert(isOfHost && sizeof(cloudcore::Request));  // both headers can be used
 
 struct SqlQuery {
     virtual ~SqlQuery();

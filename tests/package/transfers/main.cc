@@ -5,6 +5,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QLockFile>
 #include <QScopeGuard>
 #include <QThread>
 #include <QUuid>
@@ -15,13 +16,15 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/async/processend.h"
+#include "base/db/dbbase.h"
 #include "base/host/hooks.h"
 #include "base/text/errorcodemanagement.h"
+#include "cache/clouddiskcache.h"
 #include "db/clouddiskdb.h"
 #include "facade/iclouddisk.h"
 #include "net/cloudnetfactory.h"
 
-enum List { Uploads = 1, Downloads = 2 };
+using namespace cloudcore;  // for the names in facade/transferlists.h, such as UploadList
 
 static int fail(const QString& what, const QString& why) {
     std::fprintf(stderr, "%s: %s\n", qPrintable(what), qPrintable(why));
@@ -33,36 +36,57 @@ static int fail(const QString& what, qint64 code) {
 
 static int user() { return AccountManager::instance()->getCurrentUserID(); }
 
-// Returns a row for each file and folder that is on its way, is paused or has failed. To get such rows for the files in
-// a folder and its sub-folders, pass the "LSID" of the folder's row.
-static QJsonArray rows(List list, const QString& folder = {}) {
+// Returns a row for each file and folder that is on its way, is paused or has failed.
+static QJsonArray rows(ListType list) {
     QJsonValue page;
-    ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000000, page, 0, {}, 0);
+    ICloudDisk::instance()->h5transferListNew(user(), list, {}, 1, 1000000, page, 0, {}, 0);
     return page["records"].toArray();
 }
 
-static bool hasFailed(const QJsonValue& row) { return !row["errorStr"].toString().isEmpty(); }
-static void report(const QJsonValue& row, const QString& indent = {}) {
-    fail(indent + row["name"].toString(), hasFailed(row) ? row["errorStr"].toString() : "paused");
+// Returns the files and folders of a transfer that have failed. If it's only paused, returns the transfer itself.
+static QVector<CloudFileBasePtr> missing(const CloudFileBasePtr& transfer) {
+    if (!transfer || !task::isPaused(transfer->status)) return {};  // isPaused: paused or failed
+    QVector<CloudFileBasePtr> found;
+    bool isExplained = false;  // if all files of a folder fail, the folder gets the error of one of them
+    for (const CloudFileBasePtr& each : CloudDiskCache::instance()->book().below(transfer->getlsid(), true)) {
+        if (!task::isPaused(each->status) || each->error == 0) continue;
+        found << each;
+        isExplained = isExplained || each->error == transfer->error;
+    }
+    if (found.isEmpty() || (transfer->error != 0 && !isExplained)) found << transfer;
+    return found;
 }
 
-// Waits until everything in the list has arrived, failed or been paused. Returns true if everything has arrived.
-static bool awaitEnd(List list) {
-    const auto standsStill = [](const QJsonValue& row) { return row["status"] == 2 || row["status"] == 6; };
-    QJsonArray left = rows(list);
-    while (!std::all_of(left.begin(), left.end(), standsStill)) {
+// Prints why a file is missing.
+static void report(const CloudFileBase& file) {
+    const bool isUpload = file.operType == OperUpload;
+    const QString reason = CloudErrorDescription(file.error, isUpload ? ErrOpUpload : ErrOpDownload, file.nodeType);
+    fail(isUpload ? file.getlocalPath() : file.getname(), file.error == 0 ? "paused" : reason);
+}
+
+// Waits until everything in the list has arrived, has failed or is paused.
+static void awaitStandstill(ListType list) {
+    const auto moves = [](const QJsonValue& row) {
+        return row["status"] != UploadHeld && row["status"] != DownloadHeld;
+    };
+    for (QJsonArray left = rows(list); std::any_of(left.begin(), left.end(), moves); left = rows(list)) {
         CloudDiskDb::instance()->excTask();  // saves how far the transfers are, in case this program is killed
         QThread::msleep(200);
-        left = rows(list);
     }
+}
+
+// Does the same. Then prints what is missing, and gives up what has failed. Returns true if everything has arrived.
+static bool awaitEnd(ListType list) {
+    awaitStandstill(list);
+    const QJsonArray left = rows(list);
     QVector<QString> failed;
     for (const QJsonValue row : left) {
-        report(row);
-        for (const QJsonValue file : rows(list, row["LSID"].toString())) report(file, "  ");
-        if (hasFailed(row)) failed << row["LSID"].toString();
+        const QString id = row["LSID"].toString();
+        for (const CloudFileBasePtr& file : missing(CloudDiskCache::instance()->at(id))) report(*file);
+        if (!row["errorStr"].toString().isEmpty()) failed << id;
     }
-    // Command 3 gives up what has failed. Otherwise the next run would report it, too. Command 2 would try it again.
-    if (!failed.isEmpty()) ICloudDisk::instance()->h5OperateTransferEx(user(), list, 3, failed, {}, 0, {});
+    // Otherwise the next run would report these transfers, too.
+    if (!failed.isEmpty()) ICloudDisk::instance()->h5OperateTransferEx(user(), list, Stop, failed, {}, 0, {});
     return left.isEmpty();
 }
 
@@ -70,6 +94,13 @@ int main(int argc, char** argv) {
     const QCoreApplication app(argc, argv);  // without it transfers never begin
     const QStringList words = app.arguments();
     if (words.size() != 7) return fail("usage", "transfers SETTINGS ACCOUNT PASSWORD FILE FOLDER TARGET");
+
+    // Two processes with the same data folder would transfer files twice.
+    const QString data = DbBase::dataFolder();
+    QDir().mkpath(data);
+    QLockFile lock(data + "/host.lock");
+    lock.setStaleLockTime(0);  // otherwise another process could take the lock after 30 seconds
+    if (!lock.tryLock()) return fail(data, "another process is using this folder, or it can't be written");
 
     HostHooks hooks;  // optional
     hooks.notifyDownloadResult = [](const QString&, const QString& path, qint64 code, const QString&) {
@@ -95,9 +126,9 @@ int main(int argc, char** argv) {
 
     ICloudDisk& disk = *ICloudDisk::instance();
     disk.loadListData();  // always needed; transfers of an earlier run go on now
-    if (!rows(Uploads).isEmpty() || !rows(Downloads).isEmpty()) {
+    if (!rows(UploadList).isEmpty() || !rows(DownloadList).isEmpty()) {
         std::puts("An earlier run was interrupted. This run finishes its transfers and begins no new ones.");
-        const bool isUp = awaitEnd(Uploads), isDown = awaitEnd(Downloads);
+        const bool isUp = awaitEnd(UploadList), isDown = awaitEnd(DownloadList);
         return isUp && isDown ? 0 : 1;
     }
     if (QFileInfo::exists(words[6])) return fail(words[6], "exists already");  // downloads could replace files in it
@@ -118,7 +149,7 @@ int main(int argc, char** argv) {
     const QString batch = QUuid::createUuid().toString();
     code = disk.h5UploadEx(folder.m_strFileId, user(), paths, results, PersonalSpace, 0, {}, {}, 0, batch, {}, {}, 0,
                            {}, {}, 0, {});
-    if (!awaitEnd(Uploads)) return 1;
+    if (!awaitEnd(UploadList)) return 1;
     if (code != 0) return fail("upload", code);
 
     // List the new folder, which gives ids, names and sizes. Then download everything in it.
@@ -140,6 +171,6 @@ int main(int argc, char** argv) {
         requests << request;
     }
     code = disk.downloadEx(requests, user(), QDir().absoluteFilePath(words[6]), {});
-    if (!awaitEnd(Downloads)) return 1;
+    if (!awaitEnd(DownloadList)) return 1;
     return code == 0 ? 0 : fail("download", code);
 }

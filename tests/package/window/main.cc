@@ -6,37 +6,47 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/async/processend.h"
+#include "base/db/dbbase.h"
 #include "db/clouddiskdb.h"
 #include "facade/iclouddisk.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
+
+using namespace cloudcore;  // for the names in facade/transferlists.h, such as UploadList
 
 static std::atomic<bool> isEnding{false};  // true when the user has closed the window
 static bool hasToEnd() { return isEnding; }
 
 static int user() { return AccountManager::instance()->getCurrentUserID(); }
 
-// Returns the number of the list that takes commands for a row: 1 for uploads, 2 for downloads, 3 for what has ended.
-static int listOf(const QJsonObject& row) {
-    const int status = row["status"].toInt();
-    if (status == 4 || status == 8 || status == 9) return 3;
-    return status == 5 || status == 6 || status == 7 || status == 11 ? 2 : 1;
+// Returns the list that takes commands for a row.
+static ListType listOf(const QJsonObject& row) {
+    switch (row["status"].toInt()) {
+        case UploadFinished:
+        case UploadFinishedAtOnce:
+        case DownloadFinished: return FinishedList;
+        case Downloading:
+        case DownloadHeld:
+        case DownloadWaiting:
+        case DownloadPreparing: return DownloadList;
+    }
+    return UploadList;
 }
 
 static QString stateOf(const QJsonObject& row) {
     const QString error = row["errorStr"].toString();
     if (!error.isEmpty()) return error;
     switch (row["status"].toInt()) {
-        case 2:
-        case 6: return "paused";
-        case 3:
-        case 7: return "waiting";
-        case 4:
-        case 9: return "uploaded";
-        case 8: return "downloaded";
-        case 11:
-        case 15: return "preparing";
-        case 16: return "reading";  // the library computes the digest of a file
+        case UploadHeld:
+        case DownloadHeld: return "paused";
+        case UploadWaiting:
+        case DownloadWaiting: return "waiting";
+        case UploadFinished:
+        case UploadFinishedAtOnce: return "uploaded";
+        case DownloadFinished: return "downloaded";
+        case DownloadPreparing:
+        case UploadPreparing: return "preparing";
+        case UploadHashing: return "reading";  // the library computes the digest of a file
     }
     const double size = row["totalSize"].toDouble(), arrived = row["currentSize"].toDouble();
     return QString::number(size > 0 ? int(100 * arrived / size) : 0) + '%';
@@ -59,7 +69,8 @@ public:
 
     void refresh() {
         QMap<QString, QJsonObject> now;
-        for (int list : {3, 2, 1}) {  // folders on their way are also in list 3: the later lists replace these rows
+        // Folders on their way are also in the finished list. The later lists replace these rows.
+        for (const ListType list : {FinishedList, DownloadList, UploadList}) {
             QJsonValue page;
             ICloudDisk::instance()->h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0);
             for (const QJsonValue row : page["records"].toArray()) now[row["LSID"].toString()] = row.toObject();
@@ -89,6 +100,13 @@ private:
 int main(int argc, char** argv) {
     const QApplication app(argc, argv);
     const QStringList words = app.arguments();
+    QDir().mkpath(DbBase::dataFolder());
+    QLockFile lock(DbBase::dataFolder() + "/host.lock");
+    lock.setStaleLockTime(0);  // otherwise another process could take the lock after 30 seconds
+    if (!lock.tryLock()) {
+        qCritical("The program is running already.");
+        return 1;
+    }
     QFile settings(words.value(1));
     QString problem = "usage: window SETTINGS ACCOUNT PASSWORD [FILE...]";
     if (words.size() < 4 || !settings.open(QFile::ReadOnly) ||
@@ -115,8 +133,8 @@ int main(int argc, char** argv) {
     view.setSelectionBehavior(QAbstractItemView::SelectRows);  // else selectedRows() is empty after a click on a cell
     view.horizontalHeader()->setSectionResizeMode(QHeaderView::Stretch);
     layout.addWidget(&view, 0, 0, 1, 3);
-    for (int command : {1, 2, 3}) {
-        auto* const button = new QPushButton(QStringList{"Pause", "Start", "Stop"}[command - 1]);
+    for (const Operation command : {Pause, Start, Stop}) {
+        auto* const button = new QPushButton(command == Pause ? "Pause" : command == Start ? "Start" : "Stop");
         layout.addWidget(button, 1, command - 1);
         QObject::connect(button, &QPushButton::clicked, [&, command] {
             for (const QModelIndex& cell : view.selectionModel()->selectedRows()) {

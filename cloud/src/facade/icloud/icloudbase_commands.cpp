@@ -1,6 +1,6 @@
 // Start, pause and stop. Each command skips tasks that it can't change. For example, a finished task can't be paused.
+#include "../pages/listrows.h"
 #include "../pages/messages.h"
-#include "../pages/transferlists.h"
 #include "base/host/hooks.h"
 #include "base/refused.h"
 #include "cache/remotefile.h"
@@ -221,49 +221,49 @@ int ICloudBase::stopFinishAll() {
 }
 
 int ICloudBase::startAll(int type) {
-    if (type == pages::UploadList) startUploadAll();
-    if (type == pages::DownloadList) startDownAll();
+    if (type == UploadList) startUploadAll();
+    if (type == DownloadList) startDownAll();
     return 0;
 }
 int ICloudBase::pauseAll(int type) {
-    if (type == pages::UploadList) pauseUploadAll();
-    if (type == pages::DownloadList) pauseDownAll();
+    if (type == UploadList) pauseUploadAll();
+    if (type == DownloadList) pauseDownAll();
     return 0;
 }
 int ICloudBase::stopAll(int type, const QVector<int>&) {
-    if (type == pages::UploadList) stopUploadAll();
-    if (type == pages::DownloadList) stopDownAll();
-    if (type == pages::FinishedList) stopFinishAll();
+    if (type == UploadList) stopUploadAll();
+    if (type == DownloadList) stopDownAll();
+    if (type == FinishedList) stopFinishAll();
     h5PushTransferCount();
     return 0;
 }
 
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
     // The "all" commands change the lists of the user whose pages are shown, but this request is for another user.
-    if (ope >= pages::PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;
-    const bool isOfFinished = type == pages::FinishedList;  // commands there change only finished transfers
-    if (isOfFinished && (ope == pages::Pause || ope == pages::Start)) return refuse("h5OperateTransfer", ids);
-    if (isOfFinished && ope == pages::Stop) {
+    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;
+    const bool isOfFinished = type == FinishedList;  // commands there change only finished transfers
+    if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
+    if (isOfFinished && ope == Stop) {
         const int code = stopFinish(ids);
         h5PushTransferCount();
         return code;
     }
     // Some may have finished since the page was shown. stop() would take them off the list of finished transfers, and no
     // list would show them any more.
-    const bool isOfOthers = type == pages::UploadList || type == pages::DownloadList;
-    if (isOfOthers && ope == pages::Stop && !tree().at(ids).isEmpty()) {
+    const bool isOfOthers = type == UploadList || type == DownloadList;
+    if (isOfOthers && ope == Stop && !tree().at(ids).isEmpty()) {
         stopDown(ids);
         stopUpload(ids);
         h5PushTransferCount();
         return 0;
     }
     switch (ope) {
-        case pages::Pause: return pause(ids);
-        case pages::Start: return start(ids);
-        case pages::Stop: return stop(ids);
-        case pages::PauseAll: return pauseAll(type);
-        case pages::StartAll: return startAll(type);
-        case pages::StopAll: return stopAll(type, ids);
+        case Pause: return pause(ids);
+        case Start: return start(ids);
+        case Stop: return stop(ids);
+        case PauseAll: return pauseAll(type);
+        case StartAll: return startAll(type);
+        case StopAll: return stopAll(type, ids);
         default:
             CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << ope << ", ope is error.";
             return -1;

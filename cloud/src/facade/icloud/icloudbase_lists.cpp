@@ -1,9 +1,9 @@
 // The classic transfer lists as pages show them. An account is named by the id of its node in the tree.
 #include <QJsonObject>
 
+#include "../pages/listrows.h"
 #include "../pages/messages.h"
 #include "../pages/sleepcontrol.h"
-#include "../pages/transferlists.h"
 #include "account/mailaccount.h"
 #include "base/mapped.h"
 #include "base/refused.h"

@@ -72,13 +72,6 @@ bool isOnOtherCard(const QString& path, const QString& card) {
     return same::hasOtherFolder(local);
 }
 
-// Returns the id of the memory card that listAsFailed() has stored in a folder's entry. Returns an empty text for a
-// file's entry, whose stamp has spaces.
-QString cardOf(const CloudFileBase& entry) {
-    const QString stamp = entry.getlocalStamp();
-    return stamp.contains(' ') ? QString() : stamp;
-}
-
 void tellFailedFolder(const QString& path, int code) {
     NotifyRecord record;
     record.kind = NotifyRecord::Transfer;
@@ -123,7 +116,7 @@ struct ICloudBase::UploadScan {
                 return path.startsWith(asked) && (path.size() == asked.size() || path[asked.size()] == '/');
             });
             const bool isOther = isAsked && entry->nodeType == NodeFile && QFileInfo(path).isDir() &&
-                                 !isOnOtherCard(path, cardOf(*entry));
+                                 !isOnOtherCard(path, same::notedCard(*entry));
             if (isOther) former[placeOf(*entry)] = entry->id;
         }
     }
@@ -249,7 +242,7 @@ int ICloudBase::listAsFailed(const OpenScan& due, const QString& path, int failu
     CLOUD_LOG(level::critical) << " pid = " << due.nodeId << ", path = " << path << ", left out. err = " << failure;
     if (!scan.isWanted()) return failure;
     const FilePtr entry = tree().makeUploadNode(due.nodeId, path, QString::number(due.nodeId), failure);
-    if (entry && entry->getlocalStamp().isEmpty()) entry->setlocalStamp(due.card);
+    if (entry) same::noteCard(*entry, due.card);
     OpenRequest::Scans nothing;
     if (!entry || addUploads({entry}, scan, due, nothing) != 0) scan.request.hasFailed(failure);
     return failure;
@@ -502,7 +495,7 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
         return task::ParentMissing;
     }
     const QString path = entry->getlocalPath();
-    OpenRequest::Scans scans{scanOf(entry->realDownloadId, path, path, cardOf(*entry))};
+    OpenRequest::Scans scans{scanOf(entry->realDownloadId, path, path, same::notedCard(*entry))};
     bool isNoted = false;
     {
         const auto step = CloudDb::instance()->hold();

@@ -1,6 +1,6 @@
+#include "../pages/listrows.h"
 #include "../pages/messages.h"
 #include "../pages/pagenews.h"
-#include "../pages/transferlists.h"
 #include "../requests/commandtasks.h"
 #include "../requests/session.h"
 #include "account/accountmanager.h"
@@ -45,7 +45,7 @@ ICloudDiskBase::ICloudDiskBase()
     : m_uploadingTask(std::make_unique<TransferBatch>()),
       m_downloadBatchTasks(std::make_unique<TransferBatch>()),
       m_bulk(std::make_unique<BulkCommands>(
-          [this](int type, int operation) { operation == pages::PauseAll ? pauseAll(type) : startAll(type); },
+          [this](int type, int operation) { operation == PauseAll ? pauseAll(type) : startAll(type); },
           [] { return diskSessions().holdForClick(); })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();

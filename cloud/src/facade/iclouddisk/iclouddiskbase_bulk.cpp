@@ -1,7 +1,7 @@
 // Commands for whole lists: "start all", "pause all" and "stop all".
 #include <memory>
 
-#include "../pages/transferlists.h"
+#include "../pages/listrows.h"
 #include "../requests/commandtasks.h"
 #include "base/async/processend.h"
 #include "base/host/hooks.h"
@@ -57,7 +57,7 @@ int ICloudDiskBase::startUploadAll() {
     const int userId = ownerOf(m_h5currentUserId);
     queues().setPauseUploadAll(false);
     clickOnAll(Direction::Up, false);
-    m_bulk->inTurn(pages::UploadList,
+    m_bulk->inTurn(UploadList,
                    [this, userId, buttons = std::make_shared<ButtonsOff>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
                        startUpload(mountedTransfers(Direction::Up, userId), true);
@@ -72,7 +72,7 @@ int ICloudDiskBase::pauseUploadAll() {
     queues().setPauseUploadAll(true);
     clickOnAll(Direction::Up, true);
     ResetListUI(41, 7);
-    m_bulk->inTurn(pages::UploadList,
+    m_bulk->inTurn(UploadList,
                    [this, userId, buttons = std::make_shared<ButtonsOff>("pauseUploadAll async", " start")]() mutable {
                        pauseUpload(unfinished(Direction::Up, userId), false);
                        pauseUpload(mountedTransfers(Direction::Up, userId), true);
@@ -101,13 +101,13 @@ int ICloudDiskBase::pauseDownAll() {
 }
 
 int ICloudDiskBase::startAll(int type) {
-    if (type == pages::UploadList) startUploadAll();
-    if (type == pages::DownloadList) startDownAll();
+    if (type == UploadList) startUploadAll();
+    if (type == DownloadList) startDownAll();
     return 0;
 }
 int ICloudDiskBase::pauseAll(int type) {
-    if (type == pages::UploadList) pauseUploadAll();
-    if (type == pages::DownloadList) pauseDownAll();
+    if (type == UploadList) pauseUploadAll();
+    if (type == DownloadList) pauseDownAll();
     return 0;
 }
 
@@ -176,13 +176,13 @@ void awaitEnd(Direction direction) {
 // Stops all uploads or all downloads, or clears the list of ended transfers. What the user requests on the disk after
 // the click belongs to a new era and isn't stopped.
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
-    if (type == pages::UploadList || type == pages::DownloadList) {
+    if (type == UploadList || type == DownloadList) {
         const Direction direction = pages::directionOfList(type);
         const int userId = ownerOf(m_h5currentUserId);
         const ShutGates shutGates(direction);
         const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
-        if (type == pages::UploadList) {
+        if (type == UploadList) {
             stopUpload(there, false);
             stopUpload(mountedTransfers(Direction::Up, userId), true);
         } else {
@@ -191,7 +191,7 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         }
         awaitEnd(direction);
     }
-    if (type == pages::FinishedList) stopFinishAll();
+    if (type == FinishedList) stopFinishAll();
     h5PushTransferCount();
     return 0;
 }

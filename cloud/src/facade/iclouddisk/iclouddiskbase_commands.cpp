@@ -1,8 +1,8 @@
 // Carries out the clicks on the buttons in the lists of transfers.
 #include <QElapsedTimer>
 
+#include "../pages/listrows.h"
 #include "../pages/messages.h"
-#include "../pages/transferlists.h"
 #include "../requests/commandtasks.h"
 #include "../requests/session.h"
 #include "base/refused.h"
@@ -45,8 +45,8 @@ static int startSelection(const Names& names, int type, bool isMount, Uploads up
     if (names.isEmpty()) return 0;
     if (!concernsSomething(names, isMount, {STATUS_DOWN_PAUSE, STATUS_UP_PAUSE}))
         return REFUSED(1) << " All " << kindOf(names) << "s no use.";
-    if (type == pages::UploadList) uploads();
-    if (type == pages::DownloadList) downloads();
+    if (type == UploadList) uploads();
+    if (type == DownloadList) downloads();
     return 0;
 }
 int ICloudDiskBase::start(const QVector<int>& ids, int type, bool isMount) {
@@ -69,8 +69,8 @@ static int pauseSelection(const Names& names, int type, bool isMount, Uploads up
     if (names.isEmpty()) return 0;
     if (!concernsSomething(names, isMount, {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_UP_RUN, STATUS_UP_WAIT}))
         return refuse(names);
-    if (type == pages::UploadList) uploads();
-    if (type == pages::DownloadList) downloads();
+    if (type == UploadList) uploads();
+    if (type == DownloadList) downloads();
     return 0;
 }
 int ICloudDiskBase::pause(QVector<int> ids, int type, bool isMount) {
@@ -89,18 +89,18 @@ static bool isAnyKnown(const Names& names, bool isMount) {
 int ICloudDiskBase::stop(const QVector<int>& ids, int type, bool isMount) {
     if (ids.isEmpty()) return 0;
     if (!isAnyKnown(ids, isMount)) return refuse(ids);
-    if (type == pages::UploadList) stopUpload(ids, isMount);
-    if (type == pages::DownloadList) stopDown(ids, isMount);
-    if (type == pages::FinishedList) stopFinish(ids, isMount);
+    if (type == UploadList) stopUpload(ids, isMount);
+    if (type == DownloadList) stopDown(ids, isMount);
+    if (type == FinishedList) stopFinish(ids, isMount);
     h5PushTransferCount();
     return 0;
 }
 int ICloudDiskBase::stop(const QVector<QString>& lsids, int type, bool isMount) {
     if (lsids.isEmpty()) return 0;
     if (!isAnyKnown(lsids, isMount)) return refuse(lsids);
-    if (type == pages::UploadList) stopUpload(lsids, isMount);
-    if (type == pages::DownloadList) stopDown(lsids, isMount);
-    if (type == pages::FinishedList) stopFinish(lsids, isMount);
+    if (type == UploadList) stopUpload(lsids, isMount);
+    if (type == DownloadList) stopDown(lsids, isMount);
+    if (type == FinishedList) stopFinish(lsids, isMount);
     h5PushTransferCount();
     return 0;
 }
@@ -110,18 +110,18 @@ int ICloudDiskBase::stop(const QVector<QString>& lsids, int type, bool isMount) 
 template <class Names>
 static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation, const Names& names,
                     const QVector<int>& mountIds) {
-    const bool isForAll = operation >= pages::PauseAll && operation <= pages::StopAll;
+    const bool isForAll = operation >= PauseAll && operation <= StopAll;
     // A click on another user's page doesn't mean the tasks of the user who is logged in.
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;
     // If the user pauses or starts single tasks right after a click for all, that click still counts for the other tasks.
     // So it is carried out now, and overrule() below has the single tasks paused or started after it. Before a stop this
     // isn't needed, because clicks for all leave stopped tasks alone.
-    if (operation == pages::Pause || operation == pages::Start) bulk.carryOutWaiting(std::chrono::milliseconds(0));
-    if (operation == pages::StopAll) bulk.cancel(type);
+    if (operation == Pause || operation == Start) bulk.carryOutWaiting(std::chrono::milliseconds(0));
+    if (operation == StopAll) bulk.cancel(type);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(pages::directionOfList(type))] {
         // Does nothing if the era has ended: these ids may belong to other tasks then.
         if (!(cache().book().era(pages::directionOfList(type)) == era)) return;
-        if (operation == pages::Pause) {
+        if (operation == Pause) {
             disk.pause(names, type, false);
             disk.pause(mountIds, type, true);
         } else {
@@ -130,15 +130,15 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
         }
     };
     switch (operation) {
-        case pages::Pause:
-        case pages::Start: bulk.overrule(forTheseTasks); break;
-        case pages::Stop:
+        case Pause:
+        case Start: bulk.overrule(forTheseTasks); break;
+        case Stop:
             disk.stop(names, type, false);
             disk.stop(mountIds, type, true);
             break;
-        case pages::PauseAll:
-        case pages::StartAll: bulk.request(type, operation); break;
-        case pages::StopAll: disk.stopAll(type, {}); break;
+        case PauseAll:
+        case StartAll: bulk.request(type, operation); break;
+        case StopAll: disk.stopAll(type, {}); break;
         default: CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << operation << ", ope is error.";
     }
 }

@@ -7,6 +7,7 @@
 #include "base/host/hooks.h"
 #include "base/refused.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
@@ -157,8 +158,7 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(*file, file->getdownRootDir())) return 0;
-        if (file->openMode == 0 && file->getlocalStamp().isEmpty() && !dir.isEmpty())
-            download::allowReplacing(dir, *file);
+        if (file->openMode == 0 && !same::isTargetNoted(*file) && !dir.isEmpty()) download::allowReplacing(dir, *file);
     }
     bool isNew = false;
     const int code = download::admit(cache(), node, era, isNew);

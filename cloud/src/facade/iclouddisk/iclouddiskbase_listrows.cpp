@@ -21,7 +21,7 @@ int unknownStatus(const CloudFileBase& task, bool isDownloadList) {
     return isDownloadList ? DownloadHeld : UploadHeld;
 }
 
-// Returns the status (pages::PageStatus) that the lists of uploads and downloads show for a task.
+// Returns the status (PageStatus) that the lists of uploads and downloads show for a task.
 int listStatus(const FilePtr& task, int type, bool isFolder, qint64 speed) {
     const int status = task->status, stage = task->status2;
     const bool isDownloadList = type == DownloadList;
@@ -34,12 +34,12 @@ int listStatus(const FilePtr& task, int type, bool isFolder, qint64 speed) {
         case STATUS_UP_RUN:
         case STATUS_UP_PAUSING:
             if (isMoving(STAGE_DATA)) return Uploading;
-            return stage == STAGE_HASHING && !isFolder ? UploadScanned : UploadPreparing;
+            return stage == STAGE_HASHING && !isFolder ? UploadHashing : UploadPreparing;
         case STATUS_UP_PAUSE: return UploadHeld;
         case STATUS_UP_WAIT: return isUploadInFlight(task) || (isFolder && speed > 0) ? Uploading : UploadWaiting;
         case STATUS_UP_FINISH: return UploadFinished;
         case STATUS_UP_STOP:
-        case STATUS_DOWN_STOP: return isFolder ? int(DownloadWaiting) : int(NoStatus);
+        case STATUS_DOWN_STOP: return isFolder ? int(DownloadWaiting) : NoStatus;
         case STATUS_DOWN_RUN:
         case STATUS_DOWN_PAUSING: return isMoving(STAGE_PLACING) ? Downloading : DownloadPreparing;
         case STATUS_DOWN_PAUSE: return DownloadHeld;
@@ -161,7 +161,7 @@ QJsonObject fileRow(const ListedTask& listed, const QSharedPointer<CloudFile>& f
         status = listStatus(file, type, false, speed);
     }
     if (status != NoStatus) row["status"] = status;
-    if (status == UploadScanned) row["statusText"] = securityText();
+    if (status == UploadHashing) row["statusText"] = securityText();
     if (task::state(file->status) == task::State::Held && file->error != 0) {
         row["errorCode"] = file->error.loadAcquire();
         row["errorStr"] = CloudErrorDescription(file->error, errorKind(type, *file), NodeFile);
@@ -187,7 +187,7 @@ QJsonObject folderRow(const ListedTask& listed, const QSharedPointer<CloudFolder
         status = listStatus(folder, type, true, speed);
         const int preparing = folder->preparingChildCount;
         if (type == UploadList && status == Uploading && preparing > 0 && preparing == folder->uploadingChildCount) {
-            status = UploadScanned;
+            status = UploadHashing;
             row["statusText"] = securityText();
         }
     }

@@ -236,7 +236,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (isByItself && !openMode) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(*file, localDir)) return 0;
-    if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::allowReplacing(localDir, *file);
+    if (file->openMode == 0 && !same::isTargetNoted(*file)) download::allowReplacing(localDir, *file);
     download::sendTo(localDir, *file);
     const auto isOnItsWay = [&] {
         const FilePtr known = download::askAgain(drive(), *file);

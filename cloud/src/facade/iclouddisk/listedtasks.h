@@ -1,14 +1,12 @@
 #pragma once
 // Tells what the transfer lists have to know of a task for its row, for the totals and for the buttons.
-#include "../pages/transferlists.h"
+#include "../pages/listrows.h"
 #include "cache/pagerank.h"
 #include "cache/taskbook.h"
 
 namespace listedtasks {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
-
-using pages::UploadList, pages::DownloadList, pages::FinishedList;
 
 struct ListedTask {
     FilePtr record;

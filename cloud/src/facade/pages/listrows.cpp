@@ -1,4 +1,4 @@
-#include "transferlists.h"
+#include "listrows.h"
 
 QString pages::speedText(qint64 bytesPerSecond, const QString& whenZero) {
     constexpr qint64 KiB = 1024, MiB = 1024 * KiB;

@@ -6,33 +6,13 @@
 #include <algorithm>
 
 #include "cache/taskstatus.h"
+#include "facade/transferlists.h"
 
 namespace pages {
 
-enum ListType { UploadList = 1, DownloadList = 2, FinishedList = 3 };
 inline Direction directionOfList(int type) { return type == UploadList ? Direction::Up : Direction::Down; }
 
-// The commands of the buttons in a list, as pages number them.
-enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
-
-// The state of a row, by the numbers that pages know.
-enum PageStatus {
-    Uploading = 1,
-    UploadHeld = 2,
-    UploadWaiting = 3,
-    UploadFinished = 4,
-    Downloading = 5,
-    DownloadHeld = 6,
-    DownloadWaiting = 7,
-    DownloadFinished = 8,
-    UploadFinishedAtOnce = 9,
-    UploadBegun = 10,  // only in the lists of the classic façade
-    DownloadPreparing = 11,
-    UploadPreparing = 15,
-    UploadScanned = 16,
-    NoStatus = -1,
-};
-
+constexpr int NoStatus = -1;  // the row gets no "status"
 constexpr int MostFrontUploads = 10, MostFrontDownloads = 5;
 
 QString speedText(qint64 bytesPerSecond, const QString& whenZero);

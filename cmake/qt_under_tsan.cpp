@@ -237,6 +237,9 @@ extern "C" __attribute__((visibility("default"))) int close(int file) { return _
 // - how threads wait for each other when Qt scales a picture.
 // With "called_from_lib" the sanitizer ignores memory that Qt itself allocates, moves and frees. Qt uses such memory to
 // pass signals between threads.
+//
+// "thread" names a test that may leave a thread which nothing joins: a job of a ThreadPool ends the process there, and
+// the pool can't join the thread of this job.
 extern "C" __attribute__((visibility("default")))  // otherwise the sanitizer doesn't find it
 const char*
 __tsan_default_suppressions() {
@@ -253,7 +256,8 @@ __tsan_default_suppressions() {
            "race:libQt5Gui.so\n"
            "race:QEventDispatcherUNIX::\n"
            "race:tzset_internal\n"
-           "called_from_lib:libQt5Core.so\n";
+           "called_from_lib:libQt5Core.so\n"
+           "thread:ProcessEndTest_AJobMayEndTheProcess_Test\n";
 }
 
 // Qt's sockets add these two types to Qt's table of types, on any thread. The sanitizer doesn't see the lock of this

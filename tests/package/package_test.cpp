@@ -305,6 +305,17 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     run(program, backup);
     EXPECT_EQ(service.requests("/file/create"), film.count('/')) << "only for the folders above the copy's files";
 
+    // If the password changes while it runs, it can't log in again.
+    writeFile(dir.filePath("Trips/new film"), noise(20_MiB, 9));
+    service.before({"/file/complete"}, [&] {
+        service.addAccount(Cloud::Account, "another password");
+        service.endLogins();
+    });
+    EXPECT_TRUE(run(program, backup, 1).contains("/new film: Your login is no longer valid."));
+    service.addAccount(Cloud::Account, Cloud::Password);
+    run(program, backup);
+    expectAll();
+
     // It names each file that it can't send, also in a folder that can't be sent. Links don't make it fail.
     QFile::link("film", dir.filePath("Trips/link"));
     const std::string latin = dir.filePath("Trips/gr").toStdString() + "\xfcn";  // not valid as UTF-8

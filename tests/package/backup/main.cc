@@ -253,7 +253,7 @@ static int failAll(const fs::path& path, const QString& why) {
     return count;
 }
 
-// Waits for the end of all uploads, and tries again what has failed. If files are missing, names them and returns false.
+// Waits until all uploads have ended, and tries again what has failed. Returns false if files are missing.
 static bool finishUploads() {
     keepTrying(UploadList);
     return awaitEnd(UploadList);

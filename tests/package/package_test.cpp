@@ -4,6 +4,7 @@
 #include <QJsonDocument>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <fstream>
 
 #include "service/cloud.h"
 #include "tests/platform/wholefiles.h"
@@ -213,6 +214,7 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     QStringList backup = words + QStringList("unused");
     backup[3] = "backUpToFamily";
     const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
+    service.fail(503, {"/createCloudDoc"});  // the first try to make the folder for backups
     const QByteArray report = run(program, backup, 1);
     EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
     QFile::remove(dir.filePath("Trips/sub/a:b"));
@@ -275,9 +277,16 @@ TEST(Package, TheBackupOnThePagesLosesAndDoublesNothing) {
         EXPECT_EQ(service.drive().former(film), old);
         service.forgetRequests();
         service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.hashAlgorithm = "sha1"; });
+        service.fail(503, {"/file/list", {}, 3});  // a single failure mustn't end the backup of a folder
         run(program, backup);
         EXPECT_EQ(service.requests("/file/create"), 2) << "only for the two folders at the top";
     }
+
+    // It names the files that it can't send.
+    const std::string latin = dir.filePath("Trips/gr").toStdString() + "\xfcn.jpg";  // not valid as UTF-8
+    std::ofstream(latin) << "text";
+    EXPECT_TRUE(run(program, backup, 1).contains("n.jpg: The name isn't valid."));
+    std::remove(latin.c_str());  // QTemporaryDir can't
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

@@ -5,7 +5,6 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <QLockFile>
 #include <QScopeGuard>
 #include <QThread>
 #include <QUuid>
@@ -23,6 +22,7 @@
 #include "db/clouddiskdb.h"
 #include "facade/iclouddisk.h"
 #include "net/cloudnetfactory.h"
+#include "platform/filetruth.h"
 
 using namespace cloudcore;  // for the names in facade/transferlists.h, such as UploadList
 
@@ -98,9 +98,9 @@ int main(int argc, char** argv) {
     // Two processes with the same data folder would transfer files twice.
     const QString data = DbBase::dataFolder();
     QDir().mkpath(data);
-    QLockFile lock(data + "/host.lock");
-    lock.setStaleLockTime(0);  // otherwise another process could take the lock after 30 seconds
-    if (!lock.tryLock()) return fail(data, "another process is using this folder, or it can't be written");
+    QFile lock(data + "/host.lock");
+    if (!lock.open(QFile::ReadWrite)) return fail(lock.fileName(), lock.errorString());
+    if (!takeForMyself(lock)) return fail(data, "another process is using this folder");
 
     HostHooks hooks;  // optional
     hooks.notifyDownloadResult = [](const QString&, const QString& path, qint64 code, const QString&) {

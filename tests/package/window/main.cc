@@ -7,10 +7,12 @@
 #include "account/accountnetconfig.h"
 #include "base/async/processend.h"
 #include "base/db/dbbase.h"
+#include "base/text/errorcodemanagement.h"
 #include "db/clouddiskdb.h"
 #include "facade/iclouddisk.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
+#include "platform/filetruth.h"
 
 using namespace cloudcore;  // for the names in facade/transferlists.h, such as UploadList
 
@@ -101,10 +103,9 @@ int main(int argc, char** argv) {
     const QApplication app(argc, argv);
     const QStringList words = app.arguments();
     QDir().mkpath(DbBase::dataFolder());
-    QLockFile lock(DbBase::dataFolder() + "/host.lock");
-    lock.setStaleLockTime(0);  // otherwise another process could take the lock after 30 seconds
-    if (!lock.tryLock()) {
-        qCritical("The program is running already.");
+    QFile lock(DbBase::dataFolder() + "/host.lock");
+    if (!lock.open(QFile::ReadWrite) || !takeForMyself(lock)) {
+        qCritical("%s is in use by another process, or can't be written.", qPrintable(lock.fileName()));
         return 1;
     }
     QFile settings(words.value(1));
@@ -160,21 +161,23 @@ int main(int argc, char** argv) {
     refresh.start(1000);
     save.start(200);  // saves how far the transfers are, in case this program is killed
 
+    const auto say = [&window](const QString& text) {
+        QMetaObject::invokeMethod(&window, [&window, text] { window.setWindowTitle(text); });
+    };
     inBackground([&] {
         AccountLogin::LoginResult result;
         AccountLogin::AccountData login;
         login.password = words[3];
-        if (!AccountInterface::loginAccount(words[2], result, login, "window", true, hasToEnd)) {
-            QMetaObject::invokeMethod(&window, [&] { window.setWindowTitle("The login has failed."); });
-            return;
-        }
+        if (!AccountInterface::loginAccount(words[2], result, login, "window", true, hasToEnd))
+            return say("The login has failed.");
         ICloudDisk::instance()->loadListData();  // always needed; transfers of an earlier run go on now
         QVector<QString> paths, results;
         for (const QString& path : words.mid(4)) paths << QDir().absoluteFilePath(path);
         const QString batch = QUuid::createUuid().toString();
-        if (!paths.isEmpty())
-            ICloudDisk::instance()->h5UploadEx("/", user(), paths, results, PersonalSpace, 0, {}, {}, 0, batch, {}, {},
-                                               0, {}, {}, 0, {});
+        if (paths.isEmpty()) return;
+        const int code = ICloudDisk::instance()->h5UploadEx("/", user(), paths, results, PersonalSpace, 0, {}, {}, 0,
+                                                            batch, {}, {}, 0, {}, {}, 0, {});
+        if (code != 0) say(CloudErrorDescription(code, ErrOpUpload, NodeFolder));  // for example too many files
     });
     const int exitCode = QApplication::exec();  // returns when the user closes the window
     isEnding = true;

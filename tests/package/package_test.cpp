@@ -3,7 +3,9 @@
 
 #include <QJsonDocument>
 #include <QProcess>
+#include <QRegularExpression>
 #include <QTemporaryDir>
+#include <filesystem>
 #include <fstream>
 
 #include "service/cloud.h"
@@ -142,7 +144,7 @@ static QString buildPages(const QTemporaryDir& dir) {
     // A page begins with functions. Its other code belongs into a function, and may use names of the code above it.
     QString functions, others;
     QStringList pieces;
-    // In reverse order, because backups.md and families.md use functions of later pages. Many pages use errors.md.
+    // In reverse order, because some pages use functions of later ones. Many pages use errors.md.
     QFileInfoList pages =
         QDir(CLOUD_SOURCE "/docs/host").entryInfoList({"*.md"}, QDir::Files, QDir::Name | QDir::Reversed);
     std::stable_partition(pages.begin(), pages.end(), [](const auto& page) { return page.fileName() == "errors.md"; });
@@ -173,8 +175,7 @@ static QString buildPages(const QTemporaryDir& dir) {
 
     QByteArray calls = "printList(FinishedList);\n";
     for (const auto& [page, name, call] :
-         {std::tuple("backups", "backUp", "return backUp(words[2], words[5]);"),
-          {"backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);"},
+         {std::tuple("backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);"),
           {"families", "share", "return share(words[2], words[5], words[6]);"}}) {
         EXPECT_TRUE(readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page)).contains(call)) << call;
         calls += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
@@ -228,14 +229,34 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
 }
 
-TEST(Package, TheBackupOnThePagesLosesAndDoublesNothing) {
+// The program for backups has functions that pages explain, too. `end` is the text below them on the page.
+static void expectSameFunctions(const QString& program) {
+    for (const auto& [page, end] : {std::pair("first-host", "int main("),
+                                    {"setup", "static std::atomic"},
+                                    {"errors", "```"},
+                                    {"cloud-files", "```"},
+                                    {"uploads", "```"}}) {
+        const QString text = readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page));
+        const QString code = text.section("```cpp\n", 1, 1).section(end, 0, 0);
+        const QString functions = code.section(QRegularExpression("#include.*\n"), -1).trimmed();
+        EXPECT_TRUE(functions.contains("static") && program.contains(functions))
+            << "docs/host/" << page << ".md has other functions than tests/package/backup/main.cc";
+    }
+}
+
+TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     const QTemporaryDir dir;
-    const QString program = buildPages(dir), film = "Backup of " + QSysInfo::machineHostName() + "/Trips/film";
+    const QString source = CLOUD_SOURCE "/tests/package/backup/";
+    const QByteArray code = readFile(source + "main.cc");
+    expectSameFunctions(code);
+    writeFile(dir.filePath("source/main.cc"), QByteArray(code).replace("QThread::sleep(60)", "QThread::msleep(200)"));
+    writeFile(dir.filePath("source/CMakeLists.txt"), readFile(source + "CMakeLists.txt"));
+    const QString program = build(dir.filePath("source"), dir) + "/backup";
+    const QString film = "Backup of " + QSysInfo::machineHostName() + dir.filePath("Trips/film");
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
-    const QStringList backup{dir.filePath("settings"), Cloud::Account, Cloud::Password, "backUp",
-                             dir.filePath("Trips"),    "unused"};
+    const QStringList backup{dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("Trips")};
     for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
     writeFile(dir.filePath("Trips/film"), noise(20_MiB, 1));
     const auto expectAll = [&] {
@@ -251,21 +272,23 @@ TEST(Package, TheBackupOnThePagesLosesAndDoublesNothing) {
     QProcess process;
     process.start(program, backup);
     while (service.connectionsEnded() == 0 && !process.waitForFinished(10)) continue;
-    EXPECT_TRUE(run(program, backup, 1).contains("another process"));
+    EXPECT_TRUE(run(program, backup, 1).contains("Another backup is running."));
     process.kill();
     process.waitForFinished();
     service.clearFaults();
     run(program, backup);
     expectAll();
 
-    // It goes on by itself after an outage. A file that it replaces keeps its old content as an earlier version.
-    for (int outage : {1, 2}) {
+    // It waits for the end of an outage, also before the login. A file that it replaces keeps its old content as an
+    // earlier version.
+    for (const int outage : {1, 2, 3}) {
         const std::string old = localContent(dir.filePath("Trips/film"));
         writeFile(dir.filePath("Trips/film"), noise(20_MiB, outage + 1));
         for (int i = 0; i < 40; ++i)
             writeFile(dir.filePath(QStringLiteral("Trips/%1/%2").arg(outage * 10).arg(i)), noise(i + 50));
         if (outage == 1) service.fail(503, {"/file/", {}, 6, Requests::Always});
         if (outage == 2) service.resetAfter(3_MiB, {{}, {}, 1, Requests::Always});
+        if (outage == 3) service.fail(503, {"/user/login", {}, 1, Requests::Always});
         process.start(program, backup);
         QByteArray said;
         while (!said.contains("The next try") && !process.waitForFinished(10)) said += process.readAllStandardError();
@@ -275,18 +298,38 @@ TEST(Package, TheBackupOnThePagesLosesAndDoublesNothing) {
         EXPECT_EQ(process.exitCode(), 0) << said.constData() << process.readAllStandardError().constData();
         expectAll();
         EXPECT_EQ(service.drive().former(film), old);
-        service.forgetRequests();
-        service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.hashAlgorithm = "sha1"; });
-        service.fail(503, {"/file/list", {}, 3});  // a single failure mustn't end the backup of a folder
-        run(program, backup);
-        EXPECT_EQ(service.requests("/file/create"), 2) << "only for the two folders at the top";
     }
+    service.forgetRequests();
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.hashAlgorithm = "sha1"; });
+    service.fail(503, {"/file/list", {}, 3});  // a single failure mustn't end the backup of a folder
+    run(program, backup);
+    EXPECT_EQ(service.requests("/file/create"), film.count('/')) << "only for the folders above the copy's files";
 
-    // It names the files that it can't send.
-    const std::string latin = dir.filePath("Trips/gr").toStdString() + "\xfcn.jpg";  // not valid as UTF-8
-    std::ofstream(latin) << "text";
-    EXPECT_TRUE(run(program, backup, 1).contains("n.jpg: The name isn't valid."));
-    std::remove(latin.c_str());  // QTemporaryDir can't
+    // If the password changes while it runs, it can't log in again.
+    writeFile(dir.filePath("Trips/new film"), noise(20_MiB, 9));
+    service.before({"/file/complete"}, [&] {
+        service.addAccount(Cloud::Account, "another password");
+        service.endLogins();
+    });
+    EXPECT_TRUE(run(program, backup, 1).contains("/new film: Your login is no longer valid."));
+    service.addAccount(Cloud::Account, Cloud::Password);
+    run(program, backup);
+    expectAll();
+
+    // It names each file that it can't send, also in a folder that can't be sent. Links don't make it fail.
+    QFile::link("film", dir.filePath("Trips/link"));
+    const std::string latin = dir.filePath("Trips/gr").toStdString() + "\xfcn";  // not valid as UTF-8
+    std::filesystem::create_directory(latin);
+    std::ofstream(latin + "/in.jpg") << "text";
+    writeFile(dir.filePath("Trips/a:b/in.jpg"), "text");
+    writeFile(dir.filePath("Trips/0/c:d"), "text");
+    const QByteArray said = run(program, backup, 1);
+    for (const char* name : {"n: ", "n/in.jpg: ", "/a:b: ", "/a:b/in.jpg: ", "/0/c:d: ", "/link: "})
+        EXPECT_EQ(said.count(name), 1) << name << " in " << said.constData();
+    std::filesystem::remove_all(latin);  // QTemporaryDir can't
+    QDir(dir.filePath("Trips/a:b")).removeRecursively();
+    QFile::remove(dir.filePath("Trips/0/c:d"));
+    EXPECT_TRUE(run(program, backup).contains("/link: "));
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

@@ -64,14 +64,19 @@ static void report(const CloudFileBase& file) {
     fail(isUpload ? file.getlocalPath() : file.getname(), file.error == 0 ? "paused" : reason);
 }
 
-// Waits until everything in the list has arrived, has failed or is paused.
+// Waits until everything in the list has arrived, has failed or is paused. Prints every ten seconds how much is left.
 static void awaitStandstill(ListType list) {
     const auto moves = [](const QJsonValue& row) {
         return row["status"] != UploadHeld && row["status"] != DownloadHeld;
     };
+    int rounds = 0;
     for (QJsonArray left = rows(list); std::any_of(left.begin(), left.end(), moves); left = rows(list)) {
         CloudDiskDb::instance()->excTask();  // saves how far the transfers are, in case this program is killed
         QThread::msleep(200);
+        if (++rounds % 50 != 0) continue;
+        double bytes = 0;
+        for (const QJsonValue row : left) bytes += row["totalSize"].toDouble() - row["currentSize"].toDouble();
+        std::printf("Transfers left: %d with %.1f MB\n", left.size(), bytes / 1e6);
     }
 }
 

@@ -330,6 +330,12 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     QDir(dir.filePath("Trips/a:b")).removeRecursively();
     QFile::remove(dir.filePath("Trips/0/c:d"));
     EXPECT_TRUE(run(program, backup).contains("/link: "));
+
+    // It leaves out its own data. A folder without files may be that of a disk that is missing.
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("Trips/data")));
+    EXPECT_TRUE(run(program, backup).contains("/Trips/data/backup: left out"));
+    QDir().mkpath(dir.filePath("disk"));
+    run(program, QStringList(backup.mid(0, 3)) << dir.filePath("disk"), 1);
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

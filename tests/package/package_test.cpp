@@ -173,22 +173,25 @@ static QString buildPages(const QTemporaryDir& dir) {
         "CloudFileBasePtr entry, QJsonValue row, QStringList words, qint64 code) {\n" +
         others + "return code;\n}\n";
 
-    QByteArray calls = "printList(FinishedList);\n";
-    for (const auto& [page, name, call] :
-         {std::tuple("backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);"),
-          {"families", "share", "return share(words[2], words[5], words[6]);"}}) {
+    QByteArray early, calls = "printList(FinishedList);\n";  // above and below the line with loadListData()
+    for (const auto& [page, name, call, into] :
+         {std::tuple("backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);", &early),
+          {"families", "share", "return share(words[2], words[5], words[6]);", &calls}}) {
         EXPECT_TRUE(readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page)).contains(call)) << call;
-        calls += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
+        *into += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
     }
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
     writeFile(
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
-    const QByteArray next = "    if (!rows(UploadList).isEmpty()";
+    const QByteArray load = "    disk.loadListData();", next = "    if (!rows(UploadList).isEmpty()";
     writeFile(
         dir.filePath("source/main.cc"),
-        readFile(first + "main.cc").replace("int main(", functions.toUtf8() + "int main(").replace(next, calls + next));
+        readFile(first + "main.cc")
+            .replace(load, early + load)
+            .replace(next, calls + next)
+            .replace("int main(", functions.toUtf8() + "int main("));
     return build(dir.filePath("source"), dir) + "/transfers";
 }
 
@@ -227,6 +230,23 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_EQ(family.read(own + "new"), "text");
     EXPECT_FALSE(family.has(own + "sub/file(1)"));
     EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
+
+    // A file that changes after a kill doesn't come twice.
+    writeFile(dir.filePath("Trips/film"), noise(20_MiB, 1));
+    writeFile(dir.filePath("Trips/new"), "changed");
+    service.stallAfter(5_MiB);
+    QProcess process;
+    process.start(program, backup);
+    while ((service.connectionsEnded() == 0 || family.read(own + "new") != "changed") && !process.waitForFinished(10))
+        continue;
+    process.kill();
+    process.waitForFinished();
+    service.clearFaults();
+    writeFile(dir.filePath("Trips/new"), "changed again");
+    run(program, backup);
+    EXPECT_EQ(family.read(own + "new"), "changed again");
+    EXPECT_FALSE(family.has(own + "new(1)"));
+    EXPECT_EQ(family.read(own + "film"), noise(20_MiB, 1));
 }
 
 // The program for backups has functions that pages explain, too. `end` is the text below them on the page.

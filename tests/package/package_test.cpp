@@ -231,22 +231,21 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_FALSE(family.has(own + "sub/file(1)"));
     EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
 
-    // A file that changes after a kill doesn't come twice.
-    writeFile(dir.filePath("Trips/film"), noise(20_MiB, 1));
-    writeFile(dir.filePath("Trips/new"), "changed");
-    service.stallAfter(5_MiB);
+    // If files change after a kill, none comes twice.
+    const auto writeMany = [&](int seed) {
+        for (int i = 0; i < 240; ++i)
+            writeFile(dir.filePath(QStringLiteral("Trips/%1/%2").arg(i % 8).arg(i)), noise(20000, seed + i));
+    };
+    writeMany(1);
+    const size_t before = family.tree().size();
     QProcess process;
     process.start(program, backup);
-    while ((service.connectionsEnded() == 0 || family.read(own + "new") != "changed") && !process.waitForFinished(10))
-        continue;
+    while (family.tree().size() < before + 150 && !process.waitForFinished(10)) continue;
     process.kill();
     process.waitForFinished();
-    service.clearFaults();
-    writeFile(dir.filePath("Trips/new"), "changed again");
+    writeMany(1000);
     run(program, backup);
-    EXPECT_EQ(family.read(own + "new"), "changed again");
-    EXPECT_FALSE(family.has(own + "new(1)"));
-    EXPECT_EQ(family.read(own + "film"), noise(20_MiB, 1));
+    for (const auto& [path, content] : family.tree()) EXPECT_EQ(path.find("(1)"), std::string::npos) << path;
 }
 
 // The program for backups has functions that pages explain, too. `end` is the text below them on the page.

@@ -186,12 +186,10 @@ static QString buildPages(const QTemporaryDir& dir) {
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
     const QByteArray load = "    disk.loadListData();", next = "    if (!rows(UploadList).isEmpty()";
-    writeFile(
-        dir.filePath("source/main.cc"),
-        readFile(first + "main.cc")
-            .replace(load, early + load)
-            .replace(next, calls + next)
-            .replace("int main(", functions.toUtf8() + "int main("));
+    writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
+                                                  .replace(load, early + load)
+                                                  .replace(next, calls + next)
+                                                  .replace("int main(", functions.toUtf8() + "int main("));
     return build(dir.filePath("source"), dir) + "/transfers";
 }
 

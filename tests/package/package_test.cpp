@@ -173,22 +173,23 @@ static QString buildPages(const QTemporaryDir& dir) {
         "CloudFileBasePtr entry, QJsonValue row, QStringList words, qint64 code) {\n" +
         others + "return code;\n}\n";
 
-    QByteArray calls = "printList(FinishedList);\n";
-    for (const auto& [page, name, call] :
-         {std::tuple("backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);"),
-          {"families", "share", "return share(words[2], words[5], words[6]);"}}) {
+    QByteArray early, calls = "printList(FinishedList);\n";  // above and below the line with loadListData()
+    for (const auto& [page, name, call, into] :
+         {std::tuple("backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);", &early),
+          {"families", "share", "return share(words[2], words[5], words[6]);", &calls}}) {
         EXPECT_TRUE(readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page)).contains(call)) << call;
-        calls += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
+        *into += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
     }
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
     writeFile(
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
-    const QByteArray next = "    if (!rows(UploadList).isEmpty()";
-    writeFile(
-        dir.filePath("source/main.cc"),
-        readFile(first + "main.cc").replace("int main(", functions.toUtf8() + "int main(").replace(next, calls + next));
+    const QByteArray load = "    disk.loadListData();", next = "    if (!rows(UploadList).isEmpty()";
+    writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
+                                                  .replace(load, early + load)
+                                                  .replace(next, calls + next)
+                                                  .replace("int main(", functions.toUtf8() + "int main("));
     return build(dir.filePath("source"), dir) + "/transfers";
 }
 
@@ -227,6 +228,22 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_EQ(family.read(own + "new"), "text");
     EXPECT_FALSE(family.has(own + "sub/file(1)"));
     EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
+
+    // If files change after a kill, none comes twice.
+    const auto writeMany = [&](int seed) {
+        for (int i = 0; i < 240; ++i)
+            writeFile(dir.filePath(QStringLiteral("Trips/%1/%2").arg(i % 8).arg(i)), noise(20000, seed + i));
+    };
+    writeMany(1);
+    const size_t before = family.tree().size();
+    QProcess process;
+    process.start(program, backup);
+    while (family.tree().size() < before + 150 && !process.waitForFinished(10)) continue;
+    process.kill();
+    process.waitForFinished();
+    writeMany(1000);
+    run(program, backup);
+    for (const auto& [path, content] : family.tree()) EXPECT_EQ(path.find("(1)"), std::string::npos) << path;
 }
 
 // The program for backups has functions that pages explain, too. `end` is the text below them on the page.
@@ -330,6 +347,12 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     QDir(dir.filePath("Trips/a:b")).removeRecursively();
     QFile::remove(dir.filePath("Trips/0/c:d"));
     EXPECT_TRUE(run(program, backup).contains("/link: "));
+
+    // It leaves out its own data. A folder without files may be that of a disk that is missing.
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("Trips/data")));
+    EXPECT_TRUE(run(program, backup).contains("/Trips/data/backup: left out"));
+    QDir().mkpath(dir.filePath("disk"));
+    run(program, QStringList(backup.mid(0, 3)) << dir.filePath("disk"), 1);
 }
 
 TEST(Package, HostsGetAllThatItsHeadersOffer) {

@@ -298,6 +298,8 @@ static int sendChanges(const QString& account, const QString& folderId, const QS
         qint64 code = 0;
         if (fs::is_symlink(kind) || fs::is_other(kind)) {
             std::printf("%s: left out, as it's a link, pipe, socket or device\n", qPrintable(path));
+        } else if (isFolder && QFileInfo(path) == QFileInfo(DbBase::dataFolder())) {
+            std::printf("%s: left out, as this program writes to it all the time\n", qPrintable(path));
         } else if (QFile::encodeName(path) != here.c_str()) {
             problems += failAll(here, "The name isn't valid UTF-8. Please rename it.");
         } else if (entry && isFolder == !file.isNull()) {
@@ -338,7 +340,9 @@ int main(int argc, char** argv) {
     const QStringList words = app.arguments();
     if (words.size() != 5) return fail("usage", "backup SETTINGS ACCOUNT PASSWORD FOLDER");
     const QString folder = QDir(words[4]).absolutePath();
-    if (!QFileInfo(folder).isDir()) return fail(folder, "There is no such folder.");
+    // A disk that isn't mounted looks like an empty folder.
+    if (QDir(folder).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
+        return fail(folder, "The folder is missing or empty, or can't be read.");
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // so that a log gets each line at once
 
     // Two processes with the same data folder would transfer files twice.

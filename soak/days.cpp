@@ -43,7 +43,7 @@ private:
 
     // ---- the transfer ----
     void ask();
-    void click(Click click, const QJsonArray& places);
+    void click(Operation click, const QJsonArray& places);
     void awaitEvening();
 
     // ---- what must be there ----
@@ -80,7 +80,7 @@ void Game::transferDaily() {
 }
 
 std::unique_ptr<Game::Wish> Game::ownWish() {
-    newWish(m_random.percent(50) ? Uploads : Downloads);
+    newWish(m_random.percent(50) ? UploadList : DownloadList);
     std::unique_ptr<Wish> wish = std::move(m_wishes.back());
     m_wishes.pop_back();
     return wish;
@@ -90,7 +90,7 @@ Game::Days::Days(Game& game)
     : m_game(game),
       m_random(game.m_random),
       m_wish(game.ownWish()),
-      m_source(m_wish->list == Uploads ? Here : AtService),
+      m_source(m_wish->list == UploadList ? Here : AtService),
       m_target(m_source == Here ? AtService : Here),
       m_name(QString("day by day %1 of").arg(m_wish->number)),
       m_here(game.folder(*m_wish)),
@@ -321,7 +321,7 @@ void Game::Days::ask() {
     }
 }
 
-void Game::Days::click(Click click, const QJsonArray& places) {
+void Game::Days::click(Operation click, const QJsonArray& places) {
     m_game.ask("click", {{"type", m_wish->list},
                          {"entry", m_wish->space->entry},
                          {"operation", click},

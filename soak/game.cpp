@@ -141,7 +141,7 @@ QStringList Game::drawItems(bool withFolders, bool isHuge,
 }
 
 void Game::upload(bool isHuge) {
-    Wish& wish = newWish(Uploads);
+    Wish& wish = newWish(UploadList);
     // The classic tree is too slow for a huge folder, so upload this to the personal disk instead.
     if (isHuge && wish.space->entry == ClassicEntry) wish.space = &Spaces.first();
     const QString local = folder(wish);
@@ -174,7 +174,7 @@ void Game::uploadToTwo() {
     upload(false);
     Wish& first = *m_wishes.back();
     if (first.hasNamesakes) return;
-    Wish& second = newWish(Uploads);
+    Wish& second = newWish(UploadList);
     if (&shelfOf(second) == &shelfOf(first)) second.space = first.space->type == FamilySpace ? &Spaces[0] : &Spaces[2];
     first.isLeftAlone = second.isLeftAlone = true;
     second.source = first.source = first.number;
@@ -186,7 +186,7 @@ void Game::uploadToTwo() {
 }
 
 void Game::download() {
-    Wish& wish = newWish(Downloads);
+    Wish& wish = newWish(DownloadList);
     Drive& drive = shelfOf(wish).drive;
     drive.makeFolder(store(wish).chopped(1));
     wish.names = drawItems(true, false, [&](const QString& path, qint64 size, quint64 seed) {
@@ -271,8 +271,8 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
         const Entry entry = wish.space->entry;
         // isAtOnce: the library may send requests to the service before this call returns. If one fails, so does the
         // call. For example, an upload to a group first creates a post at the service.
-        const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
-                              (wish.space->type == GroupSpace && wish.list == Uploads);
+        const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == DownloadList) ||
+                              (wish.space->type == GroupSpace && wish.list == UploadList);
         if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))
             for (const QString& name : wish.names) mayMiss(wish, name);
         else if (code != 0)
@@ -286,7 +286,7 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
     for (const QString& name : wish.names) mayMiss(wish, name);
 }
 
-void Game::clickOne(Click click) {
+void Game::clickOne(Operation click) {
     Wish* const wish = anyWish();
     if (!wish || (click == Stop && wish->isLeftAlone)) return;
     const bool isChild = m_random.percent(25);
@@ -303,14 +303,14 @@ void Game::clickOne(Click click) {
     if (click == Stop && m_random.percent(20)) kill();  // perhaps before all threads have noticed the stop
 }
 
-void Game::clickAll(Click click) {
-    const List list = m_random.percent(50) ? Uploads : Downloads;
+void Game::clickAll(Operation click) {
+    const ListType list = m_random.percent(50) ? UploadList : DownloadList;
     const Entry page = m_random.percent(80) ? DiskEntry : ClassicEntry;
     const QString text = QString("%1 all %2%3")
                              .arg(click == PauseAll   ? "pause"
                                   : click == StartAll ? "start"
                                                       : "stop",
-                                  page == ClassicEntry ? "classic " : "", list == Uploads ? "uploads" : "downloads");
+                                  page == ClassicEntry ? "classic " : "", list == UploadList ? "uploads" : "downloads");
     note(text);
     for (const auto& wish : m_wishes) {
         const bool isOnPage = (wish->space->entry == ClassicEntry) == (page == ClassicEntry);
@@ -332,14 +332,14 @@ void Game::clearFinished() {
     const QJsonArray before = ask("unfinished")["tasks"].toArray();
     note("clear what is finished");
     for (const Entry page : {DiskEntry, ClassicEntry})
-        ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});
+        ask("click", {{"type", FinishedList}, {"entry", page}, {"operation", StopAll}});
     const QJsonArray after = ask("unfinished")["tasks"].toArray();
     for (const QJsonValue& task : before) {
         const auto isSame = [&task](const QJsonValue& other) { return other["lsid"] == task["lsid"]; };
         if (std::any_of(after.begin(), after.end(), isSame)) continue;
         const QString name = task["name"].toString();
         for (const auto& wish : m_wishes)
-            if (wish->list == Uploads && wish->names.contains(name)) mayMiss(*wish, name);
+            if (wish->list == UploadList && wish->names.contains(name)) mayMiss(*wish, name);
     }
 }
 
@@ -352,10 +352,10 @@ void Game::clearOne() {
     if (name.endsWith('/')) name.chop(1);
     if (!name.contains('/')) return;
     note("clear " + name, wish);
-    ask("click", {{"type", Finished},
+    ask("click", {{"type", FinishedList},
                   {"isOldPage", m_random.percent(30)},
                   {"entry", wish->space->entry},
-                  {"isUpload", wish->list == Uploads},
+                  {"isUpload", wish->list == UploadList},
                   {"operation", Stop},
                   {"paths", QJsonArray{folder(*wish) + name}}});
 }
@@ -383,7 +383,7 @@ void Game::kill() {
     // know which files it has uploaded and which folders it has created, and may upload or create them again.
     const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
-        if (!lacksRows || wish->list != Uploads) continue;
+        if (!lacksRows || wish->list != UploadList) continue;
         wish->hasNamesakes = true;
         expectedOf(*wish).allowCopies();
         for (const QString& name : wish->names)
@@ -410,7 +410,7 @@ void Game::changeFile() {
     if (name.endsWith('/')) return;
     note("change " + name, wish);
     wish->isTouched |= name.contains('/');
-    if (wish->list == Uploads) {
+    if (wish->list == UploadList) {
         const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
@@ -442,7 +442,7 @@ void Game::removeFile() {
     note("remove " + name, wish);
     wish->isTouched = true;
     mayMiss(*wish, name);
-    if (wish->list == Uploads) {
+    if (wish->list == UploadList) {
         const QString path = folder(*wish) + name;
         QFileInfo(path).isDir() ? QDir(path).removeRecursively() : QFile::remove(path);
         return;
@@ -454,7 +454,7 @@ void Game::removeFile() {
 
 void Game::renameFile() {
     Wish* const wish = anyWish(true);
-    if (!wish || wish->list != Uploads) return;
+    if (!wish || wish->list != UploadList) return;
     const QString name = m_random.of(wish->inside), fresh = name + "2";
     // Only rename files in a requested folder. If the requested item itself were renamed, the upload couldn't find it.
     if (name.endsWith('/') || !name.contains('/')) return;
@@ -588,7 +588,7 @@ Game::Wish* Game::anyWish(bool isToChange) {
     return own.empty() ? nullptr : m_random.of(own);
 }
 
-Game::Wish& Game::newWish(List list) {
+Game::Wish& Game::newWish(ListType list) {
     m_wishes.push_back(std::make_unique<Wish>());
     Wish& wish = *m_wishes.back();
     wish.number = ++m_number;
@@ -599,13 +599,13 @@ Game::Wish& Game::newWish(List list) {
     return wish;
 }
 
-Expected& Game::expectedOf(const Wish& wish) { return wish.list == Downloads ? m_local : shelfOf(wish).expected; }
+Expected& Game::expectedOf(const Wish& wish) { return wish.list == DownloadList ? m_local : shelfOf(wish).expected; }
 
 void Game::mayMiss(const Wish& wish, const QString& name) {
     const std::string path = wish.place + name.toStdString();
     // If a downloaded folder has files, the classic tree only creates it when the first one arrives. So if the files
     // may be missing, their folder may be, too.
-    const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
+    const bool comesWithFiles = wish.list == DownloadList && wish.space->entry == ClassicEntry;
     comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
 }
 
@@ -623,8 +623,8 @@ Game::OnTheWay Game::onTheWay(Entry entry, const QString& part) {
 }
 
 QString Game::folder(const Wish& wish) const {
-    return wish.list == Uploads ? QString("%1/up/%2/").arg(m_folder).arg(wish.source ? wish.source : wish.number)
-                                : QString("%1/down/%2/").arg(m_disk.path()).arg(wish.number);
+    return wish.list == UploadList ? QString("%1/up/%2/").arg(m_folder).arg(wish.source ? wish.source : wish.number)
+                                   : QString("%1/down/%2/").arg(m_disk.path()).arg(wish.number);
 }
 
 QString Game::store(const Wish& wish) { return QString("store %1/").arg(wish.number); }

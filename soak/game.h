@@ -11,6 +11,7 @@
 
 #include "companion/remote.h"
 #include "expected.h"
+#include "facade/transferlists.h"
 #include "process.h"
 #include "random.h"
 #include "service/cloud.h"
@@ -25,14 +26,11 @@ public:
     void end();
 
 private:
-    enum List { Uploads = 1, Downloads = 2, Finished = 3 };
-    enum Click { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
-
     // An upload or a download that the user has requested.
     struct Wish {
         int number, account;
         int source = 0;  // for uploads: number of the wish whose local folder is used; 0: its own folder
-        List list;
+        ListType list;
         const Space* space;
         QStringList names;   // the requested items, relative to the folder that they lie in
         std::string place;   // the folder where they must arrive, such as "box/"; empty: at the top
@@ -53,8 +51,8 @@ private:
     void download();
     static QJsonObject itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path);
     void request(const Wish& wish, const QString& what, QJsonObject command);
-    void clickOne(Click click);
-    void clickAll(Click click);
+    void clickOne(Operation click);
+    void clickAll(Operation click);
     void clearFinished();
     void clearOne();
     void changeAccount();
@@ -83,7 +81,7 @@ private:
     void askAgainFor(Wish& wish, const QString& name);
     void stopUnsent();
     void editUnconfirmed();
-    void awaitObedience(List list, Entry page, Click click);
+    void awaitObedience(ListType list, Entry page, Operation click);
 
     // ---- one folder is transferred again and again ----
     class Days;
@@ -126,7 +124,7 @@ private:
     QJsonObject loginOf(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);
-    Wish& newWish(List list);
+    Wish& newWish(ListType list);
     Expected& expectedOf(const Wish& wish);  // what must be at its target: the local disk or the space
     // Unfinished tasks whose local path contains `part`.
     struct OnTheWay {

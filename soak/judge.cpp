@@ -31,7 +31,7 @@ void Game::makePeace() {
             logIn(account);
         }
         for (const Entry page : {DiskEntry, ClassicEntry})
-            for (const List list : {Uploads, Downloads})
+            for (const ListType list : {UploadList, DownloadList})
                 ask("click", {{"type", list}, {"entry", page}, {"operation", StartAll}});
         awaitEnd();
     }
@@ -109,7 +109,7 @@ void Game::judgeArrivals(const QJsonObject& tasks) {
         const QString path = task["path"].toString();
         const auto isOfRound = [&](const auto& wish) { return path.startsWith(folder(*wish)); };
         if (std::none_of(m_wishes.begin(), m_wishes.end(), isOfRound)) continue;
-        const bool isThere = task["type"] == Uploads ? ids.contains(task["sid"].toString()) : QFile::exists(path);
+        const bool isThere = task["type"] == UploadList ? ids.contains(task["sid"].toString()) : QFile::exists(path);
         if (!isThere) throw Failure{"a list says that this has arrived, and it isn't there: " + toText(task)};
     }
 }
@@ -206,7 +206,7 @@ void Game::judgeLog() {
 // When the user has cleared the lists, none of their tasks may have a row in the database after the next login.
 void Game::clearLists() {
     for (const Entry page : {DiskEntry, ClassicEntry})
-        ask("click", {{"type", Finished}, {"entry", page}, {"operation", StopAll}});
+        ask("click", {{"type", FinishedList}, {"entry", page}, {"operation", StopAll}});
     logOut();
     logIn(m_account);
     const QJsonArray rows = ask("rows left")["rows"].toArray();

@@ -26,7 +26,7 @@ private:
     };
 
     // ---- what the user does ----
-    Order fill(const QVector<MadeUpItem>& items, std::optional<List> list = {});
+    Order fill(const QVector<MadeUpItem>& items, std::optional<ListType> list = {});
     QVector<MadeUpItem> manyThings();
     QVector<MadeUpItem> largeFiles();
     QJsonObject requestFor(const Order& order);
@@ -34,7 +34,7 @@ private:
     void playRequest();
     void playOpening();
     void playClick();
-    QJsonObject click(const Order& order, Click click);
+    QJsonObject click(const Order& order, Operation click);
     void start(const Order& order, const QString& part);
 
     // ---- logins and logouts in between ----
@@ -97,12 +97,12 @@ QVector<MadeUpItem> Game::Meanwhile::largeFiles() {
     return items;
 }
 
-Game::Meanwhile::Order Game::Meanwhile::fill(const QVector<MadeUpItem>& items, std::optional<List> list) {
+Game::Meanwhile::Order Game::Meanwhile::fill(const QVector<MadeUpItem>& items, std::optional<ListType> list) {
     Order order{m_game.ownWish(), {}};
     Wish& wish = *order.wish;
     wish.list = list.value_or(wish.list);
     Drive& drive = m_game.shelfOf(wish).drive;
-    const bool isUpload = wish.list == Uploads;
+    const bool isUpload = wish.list == UploadList;
     const QString target = QString(isUpload ? "meanwhile %1/" : "%1/").arg(wish.number), store = m_game.store(wish);
     wish.place = target.toStdString();
     drive.makeFolder(isUpload ? target.chopped(1) : store.chopped(1));
@@ -128,7 +128,7 @@ Game::Meanwhile::Order Game::Meanwhile::fill(const QVector<MadeUpItem>& items, s
 QJsonObject Game::Meanwhile::requestFor(const Order& order) {
     const Wish& wish = *order.wish;
     const QString batch = QString("meanwhile %1").arg(wish.number);
-    const bool isUpload = wish.list == Uploads;
+    const bool isUpload = wish.list == UploadList;
     QStringList names = wish.names;
     if (!isUpload)
         for (QString& name : names) name.prepend(m_game.store(wish));
@@ -137,7 +137,7 @@ QJsonObject Game::Meanwhile::requestFor(const Order& order) {
     return request;
 }
 
-QJsonObject Game::Meanwhile::click(const Order& order, Click click) {
+QJsonObject Game::Meanwhile::click(const Order& order, Operation click) {
     const Wish& wish = *order.wish;
     QJsonArray places;
     for (const QString& name : wish.names) places.append(m_game.folder(wish) + name);
@@ -187,7 +187,7 @@ void Game::Meanwhile::playRequest() {
 
 void Game::Meanwhile::playOpening() {
     const QString name = madeUpName(m_random, (m_game.m_number + 1) * 100) + ".txt";
-    const Order order = fill({{name, m_random.between(1, 5 << 20), m_random.number()}}, Downloads);
+    const Order order = fill({{name, m_random.between(1, 5 << 20), m_random.number()}}, DownloadList);
     QJsonObject request = requestFor(order);
     request["do"] = "open";
     disturb(request);
@@ -201,11 +201,11 @@ void Game::Meanwhile::playOpening() {
 void Game::Meanwhile::playClick() {
     const Order order = fill(m_random.percent(50) ? manyThings() : largeFiles());
     ask(order);
-    const Click kind = m_random.of(QVector<Click>{Pause, Start, Stop, PauseAll, StartAll, StopAll});
+    const Operation kind = m_random.of(QVector<Operation>{Pause, Start, Stop, PauseAll, StartAll, StopAll});
     QJsonObject command = click(order, kind);
     const bool isClearing = (kind == Stop || kind == StopAll) && m_random.percent(50);
-    if (isClearing) command["type"] = Finished;
-    command["isUpload"] = order.wish->list == Uploads;
+    if (isClearing) command["type"] = FinishedList;
+    command["isUpload"] = order.wish->list == UploadList;
     if (kind == StopAll)
         for (const auto& wish : m_game.m_wishes)
             for (const QString& name : wish->names) m_game.mayMiss(*wish, name);
@@ -278,8 +278,8 @@ QJsonArray Game::Meanwhile::awaitEnd(const Order& order, const QString& part) {
 
 FileTree Game::Meanwhile::arrived(const Order& order) {
     const Wish& wish = *order.wish;
-    FileTree found = treeAt(wish.place, wish.list == Uploads ? m_game.shelfOf(wish).drive.tree()
-                                                             : localTree(m_game.m_disk.path() + "/down"));
+    FileTree found = treeAt(wish.place, wish.list == UploadList ? m_game.shelfOf(wish).drive.tree()
+                                                                : localTree(m_game.m_disk.path() + "/down"));
     found.erase(std::string());
     return found;
 }
@@ -320,7 +320,7 @@ void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
         const FileTree there = treeAt(name.toStdString(), found);
         if (there == treeAt(name.toStdString(), order.files)) continue;
         if (!there.empty()) fail(order, "only a part of this has come: " + name);
-        const QString told = wish.list == Uploads ? place : m_game.shelfOf(wish).drive.id(m_game.store(wish) + name);
+        const QString told = wish.list == UploadList ? place : m_game.shelfOf(wish).drive.id(m_game.store(wish) + name);
         if (isToTell && !m_lost.contains(told)) fail(order, "this has gone, and nobody was told: " + name);
     }
     m_game.m_player.ask(click(order, Stop));
@@ -334,7 +334,7 @@ void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
 // From now on, the game expects that these files stay as they are.
 void Game::Meanwhile::leave(const Order& order) {
     const Wish& wish = *order.wish;
-    const QString there = wish.list == Uploads ? QString::fromStdString(wish.place) : m_game.store(wish);
+    const QString there = wish.list == UploadList ? QString::fromStdString(wish.place) : m_game.store(wish);
     m_game.shelfOf(wish).expected.accept(m_game.shelfOf(wish).drive.tree(), there);
     m_game.m_local.accept(localTree(m_game.m_disk.path() + "/down"), QString("%1/").arg(wish.number));
 }

@@ -33,7 +33,7 @@ void Game::makeKnown(const Wish& wish) {
 }
 
 void Game::takeNames(Wish& wish, const FileTree& coming) {
-    if (wish.list == Downloads && m_isDiskFull) return;
+    if (wish.list == DownloadList && m_isDiskFull) return;
     bool isTaken = false;
     for (const QString& name : qAsConst(wish.names)) {
         if (!m_random.percent(7)) continue;
@@ -45,7 +45,7 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
 
 // Puts a file or folder where `coming` is about to arrive. Uploads must not replace it, downloads only as told below.
 void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
-    const bool isUpload = wish.list == Uploads, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
+    const bool isUpload = wish.list == UploadList, isFolder = m_random.percent(coming.count("/") ? 70 : 20);
     note(QString("%1 is taken by a %2").arg(name, isFolder ? "folder" : "file"), &wish);
     wish.hasNamesakes = true;
     Expected& expected = expectedOf(wish);

@@ -14,7 +14,7 @@ static constexpr int Unavailable = 503;
 void Game::askAgain() {
     Wish* const wish = anyWish(true);
     // In families and groups, a folder is merged with an older one of the same name. askAgainFor() can't check that.
-    if (!wish || wish->list != Uploads || wish->space->isShared()) return;
+    if (!wish || wish->list != UploadList || wish->space->isShared()) return;
     const QString name = m_random.of(wish->names);
     const QFileInfo local(folder(*wish) + name);
     if (local.exists() && !(local.isDir() && wish->isTouched)) askAgainFor(*wish, name);
@@ -61,7 +61,7 @@ void Game::stopUnsent() {
         wish.isTouched = true;
         const bool isByRow = m_random.percent(50);
         if (isByRow) ask("store");  // the click will name the file by its row, so it needs one
-        const QJsonObject click{{"type", Uploads},
+        const QJsonObject click{{"type", UploadList},
                                 {"entry", wish.space->entry},
                                 {"operation", Stop},
                                 {"paths", QJsonArray{folder(wish) + name}},
@@ -102,7 +102,7 @@ void Game::editUnconfirmed() {
 
 // Waits until "pause all" or "stop all" has paused or stopped every task in the list, also if the account has just
 // changed.
-void Game::awaitObedience(List list, Entry page, Click click) {
+void Game::awaitObedience(ListType list, Entry page, Operation click) {
     ask("quiet");
     QElapsedTimer clock;
     clock.start();

@@ -1,6 +1,7 @@
 #pragma once
 // The numbers of the transfer lists: hosts and their pages pass them to h5transferListNew() and h5OperateTransferEx(),
 // and find them in the rows. docs/host/transfer-lists.md explains them.
+#include "base/api.h"
 
 namespace cloudcore {
 

@@ -18,6 +18,13 @@ enum BusinessType {
     MountedPds = 15,
 };
 
+// The user's own spaces. ICloudDisk always transfers their files by the PDS API. Classic requests name their items by
+// ids, those of other spaces mostly by paths.
+inline bool isOwnSpace(int type) { return type == PersonalSpace || type == SafeBoxSpace; }
+// Spaces where one request of ICloudDisk can serve many files: to create small ones, to get the addresses of small
+// downloads, and to report uploads as complete.
+inline bool isBatchedSpace(int type) { return isOwnSpace(type); }
+inline bool isSafeBoxSpace(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
 inline bool isFamilySpace(int type) { return type == FamilySpace || type == FamilyAlbumSpace; }
 // Spaces that several users share. Uploads to them by the PDS API take the account's "group" route.
 inline bool isSharedSpace(int type) { return type == GroupSpace || isFamilySpace(type); }

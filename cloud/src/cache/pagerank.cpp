@@ -42,7 +42,7 @@ bool isActiveDownload(const CloudFileBase& task) {
 // A folder comes into the list of finished tasks when something in it has ended. If the user clears the folder from the
 // list, it comes back when something else in it finishes. Transfers of the safe box never come into this list.
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder) {
-    if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;
+    if (isSafeBoxSpace(task.businessType)) return false;
     const task::State state = task::state(task.status);
     const bool isFinished = state == task::State::Finished;
     if (!folder) return isFinished;

@@ -15,9 +15,6 @@ namespace {
 constexpr int AlbumKind = 112, AlbumContentKind = 110, MusicKind = 113;
 const QString DriveRoot = QStringLiteral("00019700101000000001");
 
-// On the personal disk and in the safe box, requests name items by their ids, in other spaces mostly by their paths.
-bool isOwnSpace(int businessType) { return businessType == PersonalSpace || businessType == SafeBoxSpace; }
-
 QString firstPath(const QStringList& files, const QStringList& folders) {
     return files.isEmpty() ? folders.value(0) : files.first();
 }

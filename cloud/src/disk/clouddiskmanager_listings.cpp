@@ -15,13 +15,10 @@
 qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
     const QSharedPointer<CloudFolder> folder = CloudDiskCache::instance()->getCloudFolderById(id);
     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
-    switch (folder->businessType) {
-        case GroupSpace:
-        case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);
-        case PersonalSpace:
-        case SafeBoxSpace: return refreshGeneralDir(folder, nodes);
-        default: return net::Failed;
-    }
+    const int space = folder->businessType;
+    if (space == GroupSpace || space == FamilySpace) return refreshDirGroupOrFamily(folder, nodes);
+    if (isOwnSpace(space)) return refreshGeneralDir(folder, nodes);
+    return net::Failed;
 }
 
 qint64 CloudDiskManager::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {

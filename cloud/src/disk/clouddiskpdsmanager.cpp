@@ -13,8 +13,6 @@
 
 namespace {
 
-bool isSafeBoxBusinessType(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
-
 // Returns the safe box's session of the account. After a restart the account has none, so this returns the task's.
 QString boxSessionFor(const CloudFileBase& task, const QString& account) {
     return AccountManager::instance()->safeBoxSession(account, task.getSessionId());
@@ -28,7 +26,7 @@ CloudFileBasePtr pendingTransfer() {
     if (account == -1) return {};
     for (const QString& lsid : cache.uploadListNew(account, QString()) + cache.downloadListNew(account, QString())) {
         const CloudFileBasePtr task = cache.at(lsid);
-        if (!task || !isSafeBoxBusinessType(task->businessType)) continue;
+        if (!task || !isSafeBoxSpace(task->businessType)) continue;
         const task::State state = task::state(task->status);
         if (state == task::State::Running || state == task::State::Held) return task;
     }
@@ -69,7 +67,7 @@ QString CloudDiskPDSManager::getLatestSboxSession() {
 
 bool CloudDiskPDSManager::takeSboxSession(const QString& account, int businessType, const QString& sessionId) {
     AccountManager& accounts = *AccountManager::instance();
-    if (!isSafeBoxBusinessType(businessType) || sessionId.isEmpty()) return false;
+    if (!isSafeBoxSpace(businessType) || sessionId.isEmpty()) return false;
     return sessionId != accounts.safeBoxSession(account) && accounts.updateSafeBoxSession(account, sessionId, {}, 0);
 }
 
@@ -105,7 +103,7 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
         CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
         return {};
     }
-    const bool isForSafeBox = isSafeBoxBusinessType(type);
+    const bool isForSafeBox = isSafeBoxSpace(type);
     const QString session = boxSessionFor(*task, account);
     if (isForSafeBox && session.isEmpty()) {  // without a session, the service would use the personal disk
         code = result::SafeBoxClosed;

@@ -90,7 +90,7 @@ qint64 CloudManager::refreshWhole(int id) {
     if (!folder) return REFUSED(net::Failed) << "cache not found, id = " << id;
     const int space = folder->businessType;
     if (space == GroupSpace || space == FamilySpace) return refreshDirGroupOrFamily(folder);
-    if (space != PersonalSpace && space != SafeBoxSpace)
+    if (!isOwnSpace(space))
         CLOUD_LOG(level::critical) << "type is error, name = " << nameForLog(*folder) << ", businessType = " << space;
 
     qint64 code = net::Failed;

@@ -85,12 +85,9 @@ qint64 PdsDisk::refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudC
 qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     const auto folder = store().book().at(id).dynamicCast<CloudFolder>();
     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
-    switch (folder->businessType) {
-        case PersonalSpace:
-        case SafeBoxSpace:
-        case MountedPds: return refreshGeneralDir(folder, nodes);
-        default: return net::Failed;
-    }
+    const int space = folder->businessType;
+    if (isOwnSpace(space) || space == MountedPds) return refreshGeneralDir(folder, nodes);
+    return net::Failed;
 }
 
 // These always fail: families and groups are listed by the classic API (CloudDiskManager).

@@ -8,8 +8,7 @@
 #include "schedule/taskprocessthread.h"
 
 static DiskManager& managerFor(int space) {
-    const bool isPds = space == PersonalSpace || space == SafeBoxSpace || space == PersonalPds || space == SafeBoxPds;
-    if (isPds) return PdsDiskManager::current();
+    if (isOwnSpace(space) || space == PersonalPds || space == SafeBoxPds) return PdsDiskManager::current();
     return ClassicDiskManager::current();
 }
 

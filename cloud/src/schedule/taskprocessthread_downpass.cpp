@@ -22,22 +22,21 @@ static void recordAll(const Files& tasks, const char* stage) {
     for (const FilePtr& task : tasks) task->recordTimestamp(stage);
 }
 
-// Returns whether one request can get the download addresses of this file and of others. Only the personal disk and the
-// safe box have such a request. A large file gets its address right before its download begins. Otherwise the address
-// could expire while the file waits.
+// Returns whether one request can get the download addresses of this file and of others. A large file gets its address
+// right before its download begins. Otherwise the address could expire while the file waits.
 static bool isAskedForWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) &&
-           file->size <= limits::LargestSmallFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
+    return file && isBatchedSpace(file->businessType) && file->size <= limits::LargestSmallFile &&
+           (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
 // Returns whether this file is fetched at the same time as others: it is tiny, and such a request has got its address.
 // Files that may be here in part are left out, because their downloads don't use the bytes that were fetched before.
 static bool isFetchedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    return file && (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) && file->id != -1 &&
-           file->size <= largestFetchedAhead && !file->getDownloadUrl().empty() && !file->downloadUrlIsExpired() &&
-           !file->getcontentHash().isEmpty() && file->currentSize == 0 && file->isAskedAgain == 0;
+    return file && isBatchedSpace(file->businessType) && file->id != -1 && file->size <= largestFetchedAhead &&
+           !file->getDownloadUrl().empty() && !file->downloadUrlIsExpired() && !file->getcontentHash().isEmpty() &&
+           file->currentSize == 0 && file->isAskedAgain == 0;
 }
 
 // Begins a waiting download. But if one request can get the download addresses of this file and of small files behind
@@ -71,12 +70,9 @@ void TaskProcessThread::downHandle() {
 }
 
 void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) try {
-    QMap<int, Files> groups;  // by space: files that can get their addresses by one request
+    QMap<int, Files> groups;  // by space
+    for (const FilePtr& task : qAsConst(tasks)) groups[task->businessType].append(task);
     Files single;
-    for (const FilePtr& task : qAsConst(tasks)) {
-        const int space = task->businessType;
-        (space == PersonalSpace || space == SafeBoxSpace ? groups[space] : single).append(task);
-    }
     for (Files& group : groups) {
         if (group.size() == 1) {
             single.append(group.first());

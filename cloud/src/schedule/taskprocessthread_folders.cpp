@@ -15,8 +15,7 @@ QString describe(const CloudFileBase& task) {
 }
 
 qint64 request(const QSharedPointer<CloudFolder>& folder) {
-    const int space = folder->businessType;
-    if (space != PersonalSpace && space != SafeBoxSpace) {
+    if (!isOwnSpace(folder->businessType)) {
         folder->recordTimestamp("CloudDiskManager::UploadcreateDir<bf>");
         const qint64 code = ClassicDiskManager::current().UploadcreateDir(folder, false);
         folder->recordTimestamp("CloudDiskManager::UploadcreateDir<af>");

@@ -47,7 +47,7 @@ qint64 transfer(const FilePtr& task, bool& isClassic) {
     Params details;
     qint64 code = task::Failed;
     Api api = Api::None;
-    if (space == PersonalSpace || space == SafeBoxSpace)
+    if (isOwnSpace(space))
         api = Api::Pds;
     else if (isSharedSpace(space))
         api = routeOfSharedSpace(task, details, code);

@@ -21,12 +21,10 @@ using Files = QVector<FilePtr>;
 
 constexpr int MostSentAtOnce = 3;  // by one thread
 
-// Returns whether one request may create this file at the service together with others. That is only done with small
-// files of the personal disk and the safe box.
+// Returns whether one request may create this small file at the service together with others.
 bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    return file && !file->getname().trimmed().isEmpty() &&
-           (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) &&
+    return file && !file->getname().trimmed().isEmpty() && isBatchedSpace(file->businessType) &&
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 

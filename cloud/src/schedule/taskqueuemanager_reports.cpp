@@ -185,7 +185,7 @@ void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
             continue;
         }
         const int space = entry->task->businessType;
-        (space == PersonalSpace || space == SafeBoxSpace ? together[space] : single).push_back(entry);
+        (isBatchedSpace(space) ? together[space] : single).push_back(entry);
     }
     for (const Entries& entries : together)
         entries.size() == 1 ? reportEach(entries, ends) : reportTogether(entries, ends);

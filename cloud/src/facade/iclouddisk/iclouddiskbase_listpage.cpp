@@ -6,6 +6,7 @@
 #include "facade/iclouddiskbase.h"
 #include "listedtasks.h"
 #include "mount/cloudmountcache.h"
+#include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 
 using namespace listedtasks;
@@ -71,7 +72,7 @@ QVector<QString> finishedPage(int userId, const QString& lsid, int startIndex, i
     if (lsid.isEmpty()) return finishedPageOfBoth(userId, startIndex - 1, count, total);
     const FilePtr folder = CloudDiskCache::instance()->at(lsid);
     // The list of ended transfers never shows files of the safe box.
-    if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};
+    if (!folder || folder->accountId != userId || isSafeBoxSpace(folder->businessType)) return {};
     return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, count == 0 ? 1 : count, total);
 }
 

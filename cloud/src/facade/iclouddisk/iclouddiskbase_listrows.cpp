@@ -7,6 +7,7 @@
 #include "cache/taskcodes.h"
 #include "facade/iclouddiskbase.h"
 #include "listedtasks.h"
+#include "net/businesstype.h"
 
 using namespace listedtasks;
 using namespace pages;
@@ -217,7 +218,7 @@ int ICloudDiskBase::groupH5transferListResponseNew(int start, int count, int typ
     const int unknown = makeRows(ids, start, count, [&](const QString& id) {
         const ListedTask listed = findListed(id);
         if (!listed.record) return Row::Unknown;
-        if (type == FinishedList && isSafeBox(*listed.record)) return Row::None;
+        if (type == FinishedList && isSafeBoxSpace(listed.record->businessType)) return Row::None;
         QString text;
         qint64 speed = 0;
         if (type != FinishedList) calcuSpeed(listed.record, text, speed);

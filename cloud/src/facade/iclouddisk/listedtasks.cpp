@@ -2,7 +2,6 @@
 
 #include "cache/cache.h"
 #include "mount/cloudmountcache.h"
-#include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 
 namespace listedtasks {
@@ -58,10 +57,6 @@ bool isUploadPausable(const FilePtr& task) {
     if (!task || task->operType != OperUpload || TaskQueueManager::instance()->isPauseUploadAll()) return false;
     const int status = task->status;
     return !isUploadPausing(task) && (isRunning(status) || status == STATUS_UP_WAIT || isUploadInFlight(task));
-}
-
-bool isSafeBox(const CloudFileBase& task) {
-    return task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds;
 }
 
 bool mustBeStarted(const TaskBook& book, Direction direction) {

@@ -24,7 +24,6 @@ bool isUploadInFlight(const FilePtr& task);
 bool holdsPausedUpload(const FilePtr& task);
 bool isUploadPausing(const FilePtr& task);
 bool isUploadPausable(const FilePtr& task);
-bool isSafeBox(const CloudFileBase& task);
 // True if this direction's gate has stayed shut, for example after a logout that has failed. Then waiting tasks don't
 // go on by themselves: the user has to start or request a transfer, or log in.
 bool mustBeStarted(const TaskBook& book, Direction direction);

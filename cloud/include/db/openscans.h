@@ -5,6 +5,7 @@
 // The table is in the database file of the classic tree. So one transaction can add the transfers for what a folder
 // contains and delete the folder's row here. If the process is killed, nothing is lost or added twice.
 #include "base/db/table.h"
+#include "base/records/cloudfilebase.h"
 
 struct OpenScan {
     int nodeId = -1;    // node of the classic tree. Upload: the target folder. Download: the file or folder itself
@@ -29,3 +30,29 @@ struct OpenScan {
 };
 
 const Table<OpenScan>& openScans();
+
+// All statements for this table. The caller of requests(), isHeld() and change() holds the store's lock.
+namespace openscans {
+
+using Scans = QVector<OpenScan>;
+
+int count(int account);
+QStringList requests(int account, OperType type);  // the oldest first
+QString latestRequest(int account);
+Scans of(const QString& request);
+Scans of(OperType type);
+bool isUploadDue(const QString& path);  // whether an upload of this file, or of a folder above it, has a row
+bool isHeld(const QString& request);
+
+enum Change { Start, Hold, Remove };
+// If the local disk is full, the change is only kept in memory, and writeDue() tries again.
+void change(const QString& request, Change change);
+void writeDue();
+
+// These look for the request, too: after a rollback (local disk full) another request's row may have the scan's id.
+void remove(const OpenScan& scan);
+void reach(const OpenScan& scan, int node);
+void leaveOut(const OpenScan& scan, const QString& names);  // each name begins with a slash
+QString leftOut(const OpenScan& scan);
+
+}  // namespace openscans

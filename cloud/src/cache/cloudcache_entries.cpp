@@ -6,6 +6,7 @@
 #include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
 #include "cloudcache_state.h"
+#include "db/openscans.h"
 #include "db/treenodes.h"
 
 const QString driveRootSid = QStringLiteral("00019700101000000001");  // the service's id for every drive's root
@@ -79,17 +80,8 @@ QList<CloudCache::NodePtr> CloudCache::transfersAt(const QString& localPath) con
     return at(ids);
 }
 
-int CloudCache::openScanNumber(int id) const {
-    SqlQuery rows(treeStore().db());
-    rows.run("SELECT COUNT(*) FROM OpenScans WHERE accountId=?", accountId(id));
-    return rows.next() ? rows.intValue(0) : 0;
-}
-
-QString CloudCache::latestOpenRequest(int id) const {
-    SqlQuery rows(treeStore().db());
-    rows.run("SELECT max(request) FROM OpenScans WHERE accountId=?", accountId(id));
-    return rows.next() ? rows.stringValue(0) : QString();
-}
+int CloudCache::openScanNumber(int id) const { return openscans::count(accountId(id)); }
+QString CloudCache::latestOpenRequest(int id) const { return openscans::latestRequest(accountId(id)); }
 
 bool CloudCache::setAside(const QVector<int>& ids) {
     const auto list = ids.isEmpty() ? nullptr : getTransferListFolder(ids.first(), stoppedListName);

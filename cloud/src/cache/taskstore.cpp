@@ -6,8 +6,8 @@
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
-#include "db/clouddb.h"
 #include "db/clouddisktables.h"
+#include "db/openscans.h"
 #include "platform/lasting.h"
 
 namespace {
@@ -57,13 +57,7 @@ bool hasUpload(const TaskBook& book, const QString& path, bool isAbove) {
 
 // The classic tree has no tasks for the folders that it uploads. Until it has scanned one, the table of open scans has
 // a row for it.
-bool isInOpenScan(const QString& path) {
-    if (!CloudCache::isInstanceExist()) return false;
-    SqlQuery scans(CloudDb::instance()->db());
-    scans.run("SELECT 1 FROM OpenScans WHERE operType=? AND instr(?, rtrim(localPath, '/') || '/')=1 LIMIT 1",
-              int(OperUpload), path + '/');
-    return scans.next();
-}
+bool isInOpenScan(const QString& path) { return CloudCache::isInstanceExist() && openscans::isUploadDue(path); }
 
 }  // namespace
 

@@ -211,7 +211,7 @@ void ICloudBase::refreshCacheThread() {
             nextDeletion = Clock::now() + NetClient::pauseTime(DeletionMs);
         }
         CloudCache::instance()->refreshModifyCache();
-        OpenRequest::writeDue();
+        openscans::writeDue();
         // Starts the queued writes of the task database. Hosts of ICloudDisk do that themselves; a host that uses only
         // this façade doesn't.
         if (CloudDiskDb::isInstanceExist()) CloudDiskDb::instance()->excTask();

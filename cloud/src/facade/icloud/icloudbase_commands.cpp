@@ -192,10 +192,10 @@ int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
     return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
 }
 
-// Returns the ids of the account's list. clickAll() gives the command also to files that scans find later.
+// Returns the ids of the account's list. changeAll() gives the command also to files that scans find later.
 template <Direction direction, bool isHeld>
 static QVector<int> listOf(int account) {
-    OpenRequest::clickAll(account, direction, isHeld);
+    OpenRequest::changeAll(account, direction, isHeld ? openscans::Hold : openscans::Start);
     return direction == Direction::Up ? tree().uploadList(account) : tree().downloadList(account);
 }
 
@@ -204,7 +204,7 @@ template <Direction direction>
 static QVector<int> everythingOf(int account) {
     QVector<int> ids;
     const auto step = CloudDb::instance()->hold();
-    OpenRequest::giveUpAll(account, direction);
+    OpenRequest::changeAll(account, direction, openscans::Remove);
     for (const CloudFileBasePtr& task : book().closeEra(direction))
         if (task->accountId == account) ids << task->id;
     return ids;

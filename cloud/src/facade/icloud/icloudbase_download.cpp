@@ -348,7 +348,7 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& reque
         if (code == task::DiskFull) return;
         tried += part.size();
         const auto noteRest = [&] {
-            tried < entries.size() ? request.reach(done, part.last()->realDownloadId) : request.replace(done, below);
+            tried < entries.size() ? openscans::reach(done, part.last()->realDownloadId) : request.replace(done, below);
         };
         const int result = request.admit(part, [&] { return addDownloads(part, request.era(), noteRest); });
         if (result != 0) code = result;

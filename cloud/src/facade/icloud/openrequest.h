@@ -30,13 +30,11 @@ public:
                               Direction direction);  // the keys of the requests that still have scans to do
     // Returns the local paths of all unfinished transfers and of all open scans.
     static QVector<QString> localPaths(int account, Direction direction);
-    static void giveUpAll(int account, Direction direction);
-    // Carries out a "pause all" (isHeld) or "start all" for the files that open requests find later.
-    static void clickAll(int account, Direction direction, bool isHeld);
+    // Carries out a "pause all", "start all" or "stop all" for the files that open requests would find later.
+    static void changeAll(int account, Direction direction, openscans::Change change);
     // Call this before the user's pause or stop of these uploads is carried out. If the scan of their folder is
     // interrupted and repeated later, it doesn't add them again: see notLeftOut().
     static void leaveOut(const QVector<CloudFileBasePtr>& uploads);
-    static void writeDue();  // repeats failed changes to rows; the local disk may have been full
 
     // A thread that looks for files to transfer keeps the result of search() meanwhile, and so does each OpenRequest.
     // isAnySearching() returns whether anybody still keeps one.
@@ -52,11 +50,9 @@ public:
     void hasFailed(qint64 code);  // notes why something has failed, for outOfReach() and the destructor
 
     Scans left();  // the rows that are left; none if another thread works on this request
-    // replace() deletes the row of the scan `done`, which has ended, and adds rows for the scans `found`. reach() notes
-    // that the transfers up to the file `node` have been added, so an interrupted scan goes on after it. Call these two
-    // in the transaction that adds the transfers. If the local disk is full, the request goes on without the rows.
+    // Deletes the row of the scan `done`, which has ended, and adds rows for the scans `found`. Call this in the
+    // transaction that adds the transfers. If the local disk is full, the request goes on without the rows.
     void replace(const OpenScan& done, Scans& found);
-    static void reach(const OpenScan& due, int node);
     // Returns those of the files that the user hasn't paused or stopped since the scan of their folder began.
     QVector<CloudFileBasePtr> notLeftOut(const OpenScan& scan, const QVector<CloudFileBasePtr>& files) const;
     // Adds these transfers by calling add(), and returns its code. After a "pause all" they are added as paused.
@@ -65,7 +61,6 @@ public:
     void goOn(const OpenScan& done, Scans& found);
 
 private:
-    bool isHeld() const;
     const std::shared_ptr<void> m_search = search();  // keeps isAnySearching() true until the destructor has run
     const Direction m_direction;
     const Era m_era;

@@ -116,7 +116,8 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// If a scan has failed to list this subfolder, lets the next scan try again and returns true.
+// If a scan has failed to list this subfolder, lets the next scan try again and returns true. On the mounted drive only
+// top folders are marked as due.
 bool TaskBook::Step::allowRescan(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
     setScan(e, core.isMountedDrive() ? SCAN_COMPLETE : SCAN_DUE);
@@ -716,7 +717,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    // 0: unknown. If folders were stopped, the known total can't be used, as it includes them.
+    // 0: unknown. The service's total isn't used on the mounted drive, nor if folders were stopped: it includes them.
     f.expectedBytes =
         tally.folders[Counted::Stopped] || core.isMountedDrive() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);

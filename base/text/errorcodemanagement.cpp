@@ -251,7 +251,7 @@ bool isInvalidName(qint64 code) { return isOfKind(code, Kind::InvalidName); }
 qint64 ofFileBelow(qint64 code) {
     if (isForbiddenName(code)) return ParentNameForbidden;
     if (isInvalidName(code)) return ParentNameInvalid;
-    return isTooDeep(code) ? qint64(TooDeep) : code;
+    return isTooDeep(code) ? TooDeep : code;
 }
 
 bool isOverSizeCode(qint64 code) { return isOfKind(code, Kind::TooLarge); }
@@ -265,7 +265,7 @@ QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     // With these codes, the service says that it doesn't know a file or folder. Their texts are for uploads, where the
     // target folder is missing. In a download, the requested file or folder itself is missing.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
-    const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
+    const Meaning* const meaning = meaningOf(isSourceGone ? NotInCloud : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
     const QString text = QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
     const QString reason = serviceReasons()->value(code);
@@ -274,7 +274,7 @@ QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
 
 qint64 errorCodeInText(const QString& answer, bool isCatalog) {
     if (answer.contains("The size of the content is over the maximum")) return FileTooLarge;
-    if (answer.contains("content is sensitive words")) return isCatalog ? qint64(FolderNameForbidden) : 9470;
+    if (answer.contains("content is sensitive words")) return isCatalog ? FolderNameForbidden : 9470;
     if (answer.contains("its length exceeds the maximum 255")) return FileNameTooLong;
     return 0;
 }
@@ -283,5 +283,5 @@ qint64 getErrCode(const QString& reason) {
     if (reason.isEmpty()) return 0;
     if (const qint64 number = reason.trimmed().toLongLong()) return number;
     const qint64 known = errorCodeInText(reason, false);
-    return known ? known : qint64(Failed);
+    return known ? known : Failed;
 }

@@ -173,7 +173,7 @@ TEST_F(UploadScan, FindsTheNextTimeWhatWasOnALostCardBelow) {
             EXPECT_TRUE(QDir().rename(path("a/card"), path("b")));
         };
         EXPECT_EQ(scan(), task::Ok);
-        EXPECT_EQ(named("card")->error, isCard ? qint64(task::LocalFileMissing) : qint64(task::Ok));
+        EXPECT_EQ(named("card")->error, isCard ? task::LocalFileMissing : task::Ok);
         ASSERT_TRUE(QDir().rename(path("b"), path("a/card")));
     }
     const int early = found->size();

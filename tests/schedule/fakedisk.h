@@ -66,7 +66,7 @@ public:
         TaskQueueManager::instance()->scheduleReportPdsUploadComplete(CloudDiskCache::instance()->at(lsid), {},
                                                                       response, {});
         const TaskRunPtr run = TaskRun::take(lsid);
-        return run && run->isMine() && run->isRevoked() ? qint64(task::StopRequested) : 0;
+        return run && run->isMine() && run->isRevoked() ? task::StopRequested : 0;
     }
     qint64 batchUploadComplete(Files& files) override {
         for (const auto& file : files) file->error = file->getname() == m_refused ? 9 : 0;
@@ -118,7 +118,7 @@ private:
             m_changed.wait_for(lock, std::chrono::milliseconds(5));
         m_inWork--;
         lock.unlock();
-        return run->isRevoked() ? qint64(task::StopRequested) : next(name);
+        return run->isRevoked() ? task::StopRequested : next(name);
     }
     qint64 next(const QString& name) {
         std::lock_guard<std::mutex> lock(m_mutex);

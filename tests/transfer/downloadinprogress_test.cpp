@@ -202,7 +202,7 @@ TEST_F(InProgress, bytesOfUnknownOriginAreCheckedByHash) {
         QFile file(partial);
         ASSERT_TRUE(file.open(QIODevice::Append) && file.write(content.mid(700)) > 0);
         file.close();
-        EXPECT_EQ(isRight ? 0 : int(TransferResult::HashMismatch), finish(run, target).code);
+        EXPECT_EQ(isRight ? 0 : TransferResult::HashMismatch, finish(run, target).code);
     }
     source.contentHash.clear();
     writeFile(partial, content.left(700));

@@ -132,7 +132,7 @@ TEST(Upload, WaitsForItsTurn) {
             else
                 other.reset();
         });
-        EXPECT_EQ(upload(uploader).code, isStopped ? int(TransferResult::StopRequested) : 0);
+        EXPECT_EQ(upload(uploader).code, isStopped ? TransferResult::StopRequested : 0);
     }
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);

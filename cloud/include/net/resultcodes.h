@@ -9,13 +9,13 @@
 
 namespace net {
 
-enum ResultCode : qint64 {
-    Success = result::Success,
-    Failed = result::Failed,
-    Unusable = -1,  // usually: the answer lacks the wanted data
-    StopRequested = result::StopRequested,
-    NoToken = result::LoginNeeded,
-};
+using ResultCode = qint64;
+
+constexpr ResultCode Success = result::Success;
+constexpr ResultCode Failed = result::Failed;
+constexpr ResultCode Unusable = -1;  // usually: the answer lacks the wanted data
+constexpr ResultCode StopRequested = result::StopRequested;
+constexpr ResultCode NoToken = result::LoginNeeded;
 
 // Returns a JSON code as text. Some services write it as a number.
 CLOUD_API QString codeText(const QJsonValue& code);

@@ -45,7 +45,7 @@ qint64 signInAddress(Client& client, Pages pages, const Login& login, QString& r
     if (code == net::Success) code = client.rsaPublicKeyBywebLogin(randomKeyText(), publicKey);
     if (code != net::Success) return code;
     result = address(pages, message(login, passId, ticket), randomKeyText(), publicKey);
-    return result.isEmpty() ? qint64(net::Unusable) : code;
+    return result.isEmpty() ? net::Unusable : code;
 }
 
 }  // namespace signin

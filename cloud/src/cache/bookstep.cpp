@@ -750,8 +750,7 @@ void TaskBook::Step::rollUp(Entry& root) {
         const int stage = root.record->status2;
         const bool isNewRound = root.direction == Direction::Up && (stage == STAGE_PARTLY || stage == STAGE_FAILED) &&
                                 (verdict.state == State::Running || verdict.state == State::Waiting);
-        set(root, verdict.state,
-            verdict.foundNothing ? qint64(task::FolderNotDownloaded) : root.record->error.loadAcquire(),
+        set(root, verdict.state, verdict.foundNothing ? task::FolderNotDownloaded : root.record->error.loadAcquire(),
             isNewRound ? int(STAGE_DATA) : TaskRun::StageUnchanged);
     }
 }
@@ -766,7 +765,7 @@ void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
         const QVector<Entry*> all = core.below(root);
         const auto failed =
             std::find_if(all.begin(), all.end(), [](const Entry* e) { return !e->folder && e->hasFailed(); });
-        error = failed == all.end() ? qint64(task::Failed) : (*failed)->record->error.loadAcquire();
+        error = failed == all.end() ? task::Failed : (*failed)->record->error.loadAcquire();
     }
     set(root, State::Held, error, isTotal ? STAGE_FAILED : STAGE_PARTLY);
 }

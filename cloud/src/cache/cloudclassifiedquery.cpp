@@ -259,7 +259,7 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
     if (!query.isWanted()) return net::Success;  // the account has changed: begin() would drop the new user's files
     query.begin(refresh, dropStored);
     const bool isDelivered = !query.isRefresh && query.deliverAhead();
-    const qint64 code = isNested && isDelivered ? qint64(net::Success) : query.askService(!isDelivered);
+    const qint64 code = isNested && isDelivered ? net::Success : query.askService(!isDelivered);
     if (!isNested) kind.answered(code);
-    return isDelivered ? qint64(net::Success) : code;
+    return isDelivered ? net::Success : code;
 }

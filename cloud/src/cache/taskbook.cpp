@@ -617,7 +617,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
         step.set(*e, task::State::Held, code);
         // Pauses what waits or runs in the folder. If a login was missing, these tasks get the same error, so that the
         // next login starts them.
-        step.hold(*e, task::isOfLogin(code) ? code : qint64(task::Ok));
+        step.hold(*e, task::isOfLogin(code) ? code : task::Ok);
     } else if (e->isPausedFolder) {
         step.set(*e, task::State::Held, e->record->error);
     } else if (code || !e->isMade) {

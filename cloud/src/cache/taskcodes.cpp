@@ -17,5 +17,5 @@ qint64 task::codeOf(const std::function<qint64()>& work) {
 qint64 task::causeOf(qint64 failure) {
     const bool isInDoubt = failure == Failed || failure == FileUnreadable || failure == NoRoomForFile ||
                            failure == DiskFull || isUnreachable(failure);
-    return isInDoubt && !hasFreeFiles() ? qint64(NoFreeFile) : failure;
+    return isInDoubt && !hasFreeFiles() ? NoFreeFile : failure;
 }

@@ -51,5 +51,5 @@ int ClassicManager::isSupportSim(const QString& account) {
 qint64 ClassicManager::docPreviewLoginReport(const QString& account, bool online) {
     qint64 code;
     const auto client = personalNet(account, code);
-    return client ? client->docPreviewLoginReport(online) : qint64(net::Failed);
+    return client ? client->docPreviewLoginReport(online) : net::Failed;
 }

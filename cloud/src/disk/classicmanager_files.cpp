@@ -208,12 +208,12 @@ qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
 
 qint64 ClassicManager::h5GetFileVerInfo(const CloudContentReqBase& request, QVector<CloudFile>& versions) {
     const Net client = clientFor(request.account, request.businessType);
-    return client ? client->getFileVerInfo(request.contentID, request.path, versions) : qint64(net::Failed);
+    return client ? client->getFileVerInfo(request.contentID, request.path, versions) : net::Failed;
 }
 
 qint64 ClassicManager::h5MgtFileVer(const CloudContentReqBase& request, const QString version) {
     const Net client = clientFor(request.account, request.businessType);
-    return client ? client->mgtFileVer(request.contentID, request.path, version) : qint64(net::Failed);
+    return client ? client->mgtFileVer(request.contentID, request.path, version) : net::Failed;
 }
 
 // ---- copies, and jobs that the service does in the background ----
@@ -224,7 +224,7 @@ qint64 ClassicManager::startTask(const QString& account, int space, const opClou
     const bool namesNothing = std::all_of(named.begin(), named.end(), [](const QString& id) { return id.isEmpty(); });
     if (namesNothing || landsOnOwnDrive(space, request)) return net::Failed;
     const Net client = clientFor(account, space);
-    return client ? client->createAsyncTaks(request, taskId) : qint64(net::Failed);
+    return client ? client->createAsyncTaks(request, taskId) : net::Failed;
 }
 
 qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {

@@ -122,7 +122,7 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
     if (code == net::Success || code == CloudNetBase::MorePages) return code;
     CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code;
     nodes.clear();
-    return mustStopListing(book(), *folder) ? qint64(result::ListingStopped) : code;
+    return mustStopListing(book(), *folder) ? result::ListingStopped : code;
 }
 
 qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nodes) {

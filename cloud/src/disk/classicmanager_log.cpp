@@ -42,7 +42,7 @@ qint64 ClassicManager::askLogService(const QString& url, const Params& params, c
     call.headers = signedHeaders("application/json;charset=UTF-8", signature, param);
     call.at(url).reading([&](const Reply& reply) {
         answer = QJsonDocument::fromJson(reply.bytes).object();
-        return answer.contains("code") ? qint64(net::Success) : qint64(net::Failed);
+        return answer.contains("code") ? net::Success : net::Failed;
     });
     return GuestClient().send(ToLogService, call);
 }

@@ -14,12 +14,12 @@ qint64 ClassicManager::sendFile(const TaskRunPtr& run, const QSharedPointer<Clou
     const auto drop = [this, &file](const QString& taskId) { dropUpload(accountOf(file), taskId); };
     const auto list = [&](Files& nodes) {
         const qint64 listed = listPlace(*file, target.folderID, target.serverPath, target.fileType, nodes);
-        return listed == result::ListingStopped ? qint64(task::Failed) : listed;
+        return listed == result::ListingStopped ? task::Failed : listed;
     };
     ClassicUpload way(run, file, {client, target, drop, list});
     code = way.go();
     if (code == task::Ok || code == task::RapidUpload) noteUploaded(*file);
-    return code == task::Ok && way.isAtService() ? qint64(task::RapidUpload) : code;
+    return code == task::Ok && way.isAtService() ? task::RapidUpload : code;
 }
 
 qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId) {

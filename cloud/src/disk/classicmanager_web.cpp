@@ -92,7 +92,7 @@ int ClassicManager::h5GetAccountTicket(const QString& account, QString& source, 
 qint64 ClassicManager::passthrough(QString account, const QString& url, const QString& request, QString& response,
                                    bool xmlToJson, bool toBase64) {
     const Net client = clientForPage(account, url);
-    if (!client) return account.isEmpty() ? qint64(net::Unusable) : qint64(net::Failed);
+    if (!client) return account.isEmpty() ? net::Unusable : net::Failed;
     return client->passthrough(url, request, response, xmlToJson, toBase64);
 }
 

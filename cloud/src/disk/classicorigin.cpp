@@ -39,7 +39,7 @@ qint64 ClassicOrigin::connect() {
     qint64 code = task::Failed;
     m_client = m_drive.login(code);
     if (m_client) return task::Ok;
-    return code == task::Ok ? qint64(task::Failed) : code;
+    return code == task::Ok ? task::Failed : code;
 }
 
 // The task knows the content from a listing, which may be outdated. So this asks the service again in three cases: some

@@ -82,13 +82,13 @@ qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& pa
 qint64 CloudDiskManager::onH5GetServerDiskInfo(const QString body) {
     qint64 code;
     const auto client = personalNet(AccountManager::instance()->getCurrentAccount(), code);
-    return client ? client->getPersonalDisk(body) : qint64(net::Failed);
+    return client ? client->getPersonalDisk(body) : net::Failed;
 }
 
 qint64 CloudDiskManager::albumpassthrough(QString account, const QString& url, const QString& request,
                                           QString& response, bool xmlToJson, bool toBase64) {
     const Net client = clientForPage(account, url);
-    if (!client) return account.isEmpty() ? qint64(net::Unusable) : qint64(net::Failed);
+    if (!client) return account.isEmpty() ? net::Unusable : net::Failed;
     return client->albumpassthrough(url, request, response, xmlToJson, toBase64);
 }
 
@@ -128,7 +128,7 @@ qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool onli
     if (accounts.getModuleHostFromUserDomain("vrex", route))
         host = route.httpsUrl.isEmpty() ? route.httpUrl : route.httpsUrl;
     const auto client = CloudNetFactory::pdsCreate(account, PersonalPds, {}).dynamicCast<CloudPDSNet>();
-    return client ? client->docPreviewLoginReport(online, host) : qint64(net::Failed);
+    return client ? client->docPreviewLoginReport(online, host) : net::Failed;
 }
 
 // ---- companions and skins ----

@@ -17,14 +17,13 @@ qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
     const int space = folder->businessType;
     if (space == GroupSpace || space == FamilySpace) return refreshDirGroupOrFamily(folder, nodes);
-    if (isOwnSpace(space)) return refreshGeneralDir(folder, nodes);
-    return net::Failed;
+    return isOwnSpace(space) ? refreshGeneralDir(folder, nodes) : net::Failed;
 }
 
 qint64 CloudDiskManager::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes) {
     if (!folder) return net::Failed;
     const qint64 code = listFolder(folder, nodes);
-    return code == CloudNetBase::MorePages ? qint64(net::Failed) : code;
+    return code == CloudNetBase::MorePages ? net::Failed : code;
 }
 
 qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
@@ -86,7 +85,7 @@ qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::func
     const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
     if (node == nodes.end()) return code;
     found = *node;
-    return code == net::Failed ? qint64(net::Success) : code;  // it doesn't matter if the list lacks another file
+    return code == net::Failed ? net::Success : code;  // it doesn't matter if the list lacks another file
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,

@@ -29,7 +29,7 @@ qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
     if (code == task::Ok && run->sent()) {
         TaskQueueManager::instance()->scheduleUploadEnd(run);
     } else if (isOurs) {
-        run->end(code == task::RapidUpload ? qint64(task::Ok) : code, STAGE_BEGUN);
+        run->end(code == task::RapidUpload ? task::Ok : code, STAGE_BEGUN);
         cache().updateUploadStatus(file);
         TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }
@@ -38,8 +38,8 @@ qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
 
 qint64 CloudDiskManager::uploadEx(int id) {
     const QString lsid = cache().lsidById(id);
-    const qint64 code = lsid.isEmpty() ? qint64(task::Failed) : uploadEx(lsid, {});
-    return code == task::RapidUpload ? qint64(task::Ok) : code;
+    const qint64 code = lsid.isEmpty() ? task::Failed : uploadEx(lsid, {});
+    return code == task::RapidUpload ? task::Ok : code;
 }
 
 qint64 CloudDiskManager::download(QString lsid, Progress) {

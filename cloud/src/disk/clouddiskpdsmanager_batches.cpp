@@ -245,7 +245,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     timer.start();
     const auto file = task.dynamicCast<CloudFile>();
     const int space = task->businessType;
-    qint64 code = file && isRenewal(*file, space) ? lookAtFormer(*net, space, *file) : qint64(task::Ok);
+    qint64 code = file && isRenewal(*file, space) ? lookAtFormer(*net, space, *file) : task::Ok;
     if (code == task::Ok) code = uploadComplete(net, response, space, params);
     CLOUD_LOG(level::info) << task->getlocalPath() << ",Thread Id:" << quintptr(QThread::currentThreadId())
                            << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";

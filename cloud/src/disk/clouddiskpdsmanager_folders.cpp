@@ -50,7 +50,7 @@ qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<
     if (code == task::Ok) return code;
     CLOUD_LOG(level::critical) << " recreate upload folder failed |lsid=" << lsid << " |name=" << folder->getname()
                                << " |err=" << code;
-    return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
+    return code == task::ParentMissing ? task::ParentNotRepaired : code;
 }
 
 // ---- folders that were moved at the service ----
@@ -116,5 +116,5 @@ qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder,
     // place: the caller's next request is refused, too, and tells why.
     const bool isRefused = code != task::ParentMissing && (task::isOfService(code) || task::isLasting(code));
     isThere = found || isRefused;
-    return isRefused || code == task::ParentMissing ? qint64(task::Ok) : code;
+    return isRefused || code == task::ParentMissing ? task::Ok : code;
 }

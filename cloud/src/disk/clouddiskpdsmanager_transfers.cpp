@@ -27,7 +27,7 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
         CloudDiskDb::instance()->deleteSliceUploadInfo(lsid);
     noteVideoCapture(*file, code, run->isMine());
     if (isOurs && run->isMine()) {
-        run->end(code == task::RapidUpload ? qint64(task::Ok) : code, STAGE_BEGUN);
+        run->end(code == task::RapidUpload ? task::Ok : code, STAGE_BEGUN);
         cache.updateUploadStatus(file);
         TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }

@@ -122,7 +122,7 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
 qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
                                const std::function<bool()>& isStopped) {
     const NameInWork turn(accountOf(id) + '/', isStopped);  // one thread per account: others may need the same folders
-    return turn.isMine() ? recreate(id, goneSid, localFolder, era) : qint64(task::StopRequested);
+    return turn.isMine() ? recreate(id, goneSid, localFolder, era) : task::StopRequested;
 }
 
 // Creates the folder again, with the folders below it and the missing ones above it. If it isn't named like
@@ -159,7 +159,7 @@ qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
         const bool isSent = sent == task::Ok;
         if (isSent && !MailAccount::hasLeft(accountOf(file))) net::tellOfLargeUpload(file->getlocalPath());
         if (isSent || sent == task::RapidUpload) passOn(run, isSent);
-        return sent == task::RapidUpload ? qint64(task::Ok) : sent;
+        return sent == task::RapidUpload ? task::Ok : sent;
     });
 }
 
@@ -200,7 +200,7 @@ qint64 CloudManager::deleteUploadTask(int id, bool removeTask) {
     const auto file = tree().getCloudFileById(id);
     if (!file) return net::Success;
     const QString taskId = file->gettaskId();  // empty if the task knows of no upload at the service
-    const qint64 code = taskId.isEmpty() ? qint64(net::Success) : dropUpload(accountOf(file), taskId);
+    const qint64 code = taskId.isEmpty() ? net::Success : dropUpload(accountOf(file), taskId);
     if (!removeTask) return code;
     if (code == net::Success) {
         tree().delUploadList(id);

@@ -72,7 +72,7 @@ private:
 };
 
 // Returns why the listing of this folder couldn't be stored: the local disk is full, or the folder has left the tree.
-qint64 whyNotStored(int folderId) { return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed); }
+qint64 whyNotStored(int folderId) { return tree().at(folderId) ? task::DiskFull : net::Failed; }
 
 void noteRefresh(int id) { tree().modify(id, CloudDb::cacheCreateTime, localTime(), false, true, true); }
 
@@ -82,7 +82,7 @@ void noteRefresh(int id) { tree().modify(id, CloudDb::cacheCreateTime, localTime
 
 qint64 CloudManager::refreshDirInfo(int id) {
     const qint64 code = refreshWhole(id);
-    return code == CloudNetBase::MorePages ? qint64(net::Success) : code;
+    return code == CloudNetBase::MorePages ? net::Success : code;
 }
 
 qint64 CloudManager::refreshWhole(int id) {
@@ -194,7 +194,7 @@ static int folderThere(int parentId, const QString& name) {
 
 qint64 CloudManager::UploadcreateDir(const QString name, int parentId, int* id) {
     int found = folderThere(parentId, name);
-    const qint64 code = found != Tree::NoNode ? qint64(net::Success) : createDir(name, parentId, found);
+    const qint64 code = found != Tree::NoNode ? net::Success : createDir(name, parentId, found);
     if (code == net::Success && id) *id = found;
     return code;
 }

@@ -101,7 +101,7 @@ qint64 DownloadRun::attempt() {
         return REFUSED(task::LocalPathTooLong)
                << " can not download cause to system limit, real path is too long. path = " << m_finalPath
                << ", length = " << m_finalPath.size();
-    const qint64 place = m_isSmall ? qint64(task::Ok) : makeFolderOf(store(), *m_file);
+    const qint64 place = m_isSmall ? task::Ok : makeFolderOf(store(), *m_file);
     return place == task::Ok ? receive() : place;
 }
 
@@ -118,7 +118,7 @@ qint64 DownloadRun::findAddress() {
     // get a new one. So do files without a hash, because the new answer may tell it, and only a hash shows wrong bytes.
     const bool isKnown =
         !m_url.isEmpty() && !m_file->downloadUrlIsExpired() && !isSliced() && !m_source.contentHash.isEmpty();
-    const qint64 code = isKnown ? qint64(task::Ok) : askForAddress("url was got failure");
+    const qint64 code = isKnown ? task::Ok : askForAddress("url was got failure");
     CLOUD_LOG(level::info) << "," << m_partialPath << ",getDownloadFilePDSUrl Execution Time: " << timer.elapsed()
                            << "ms";
     if (code != task::Ok) CLOUD_LOG(level::critical) << "download err, err code = " << code;
@@ -156,7 +156,7 @@ qint64 DownloadRun::lookOnceMore() {
     if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
     const DownloadSource begun = m_source;
     if (const qint64 code = askForAddress("look once more failure")) return code;
-    return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
+    return m_source == begun ? task::Ok : TransferResult::SizeMismatch;
 }
 
 // ---- the bytes ----
@@ -212,7 +212,7 @@ qint64 DownloadRun::receive() {
     QElapsedTimer timer;
     timer.start();
     m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger file now
-    const qint64 code = m_isSmall && receiveAtOnce(download) ? qint64(task::Ok)
+    const qint64 code = m_isSmall && receiveAtOnce(download) ? task::Ok
                         : isSliced()                         ? receiveSlices(download)
                                                              : receiveStream(download);
     m_file->speed = 0;
@@ -331,7 +331,7 @@ qint64 DownloadRun::refreshAddress(QString& newUrl) {
     newUrl = m_url;
     m_file->setDownloadUrl(m_url.toStdString());
     m_file->setDownloadUrlExpiredAt(AddressSeconds);
-    return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
+    return m_source == begun ? task::Ok : TransferResult::SizeMismatch;
 }
 
 qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
@@ -354,7 +354,7 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
         if (code == FileDownloader::RangeIgnored) QFile::resize(download.path(), 0);
         CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << m_tries;
     } while (mayFetchAgain());
-    return code == FileDownloader::RangeIgnored ? qint64(task::Failed) : code;
+    return code == FileDownloader::RangeIgnored ? task::Failed : code;
 }
 
 qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {

@@ -205,7 +205,7 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType;
-        return isStopped() ? qint64(task::StopRequested) : code;
+        return isStopped() ? task::StopRequested : code;
     }
     if (sid.isEmpty())
         return REFUSED(task::Failed) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()

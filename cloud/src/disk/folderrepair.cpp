@@ -51,7 +51,7 @@ qint64 FolderRepair::recreate(const QString& folderLsid, const QString& goneSid,
         if (const TaskRunPtr run = TaskRun::take(folderLsid)) {
             const qint64 code = make(folder, run, isStopped, level);
             if (code == task::Ok && folder->getsid().isEmpty()) continue;  // the folder has vanished again
-            return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
+            return code == task::ParentMissing ? task::ParentNotRepaired : code;
         }
         const bool isIdle = cache().book().awaitRun(folderLsid, LongestWait);
         // Another thread may have ended its run just after take() failed. So if no thread has the run now, take() is

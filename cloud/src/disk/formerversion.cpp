@@ -38,7 +38,7 @@ static qint64 findAnywhere(const QString& account, int space, const CloudFile& f
     if (code == net::Failed) return net::Unusable;  // usually an answer without an address
     // If the service refuses the address for good, it has no such file.
     const bool isGone = code == task::UnknownToClassic || (task::isOfService(code) && task::isLasting(code));
-    return isGone ? qint64(task::NotInCloud) : code;
+    return isGone ? task::NotInCloud : code;
 }
 
 qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest) {
@@ -56,7 +56,7 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
         // kinds of files. Such a file was probably not moved.
         const bool isListed = space != FamilyAlbumSpace || CloudFamilyNet::isListedInAlbums(upload.getname());
         if (code == task::Ok && !file) {
-            code = isListed ? findAnywhere(client.getAccountName(), space, upload) : qint64(task::NotInCloud);
+            code = isListed ? findAnywhere(client.getAccountName(), space, upload) : task::NotInCloud;
             isThere = code == task::Ok;
         }
     } else {
@@ -76,5 +76,5 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
     // may be there.
     const bool isNothing =
         !isThere && (task::isForgottenUpload(code) || (code == net::Unusable && upload.getcontentHash().isEmpty()));
-    return isNothing || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);
+    return isNothing || isOwnVersion(upload, space, there) ? task::Ok : result::FileChanged;
 }

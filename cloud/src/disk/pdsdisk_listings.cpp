@@ -22,7 +22,7 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, C
     const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, TypeOfTask);
     if (!net) {
         CLOUD_LOG(level::critical) << " name = " << (folder ? folder->getname() : QString()) << ", user login failure.";
-        return code == net::Success ? qint64(net::Failed) : code;
+        return code == net::Success ? net::Failed : code;
     }
     const Patience patience([&] { return mustStopListing(store().book(), *folder); });
     QString cursor = request.range.pageCursor();
@@ -37,7 +37,7 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, C
     else
         CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code;
     const bool isUseless = result::isUnreachable(code) || code == transport::Ended;
-    return isUseless && mustStopListing(store().book(), *folder) ? qint64(result::ListingStopped) : code;
+    return isUseless && mustStopListing(store().book(), *folder) ? result::ListingStopped : code;
 }
 
 // The service lists the latest changes first. If something changes during the listing, it moves to the front, maybe
@@ -86,8 +86,7 @@ qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     const auto folder = store().book().at(id).dynamicCast<CloudFolder>();
     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
     const int space = folder->businessType;
-    if (isOwnSpace(space) || space == MountedPds) return refreshGeneralDir(folder, nodes);
-    return net::Failed;
+    return isOwnSpace(space) || space == MountedPds ? refreshGeneralDir(folder, nodes) : net::Failed;
 }
 
 // These always fail: families and groups are listed by the classic API (CloudDiskManager).

@@ -82,7 +82,7 @@ qint64 PdsDisk::h5TransferContentsAsync(const H5TransferContentsPDSParam& reques
     const QString begun = answer["data"].toObject()["taskId"].toString();
     if (begun.isEmpty()) {
         const qint64 refusal = net::resultOf(net::codeText(answer["code"]));
-        return refusal == net::Success ? qint64(net::Failed) : refusal;
+        return refusal == net::Success ? net::Failed : refusal;
     }
     taskId = begun;
     return code;

@@ -7,7 +7,7 @@ qint64 PdsOrigin::connect() {
     qint64 code = task::Failed;
     m_client = m_login(code);
     if (m_client) return task::Ok;
-    return code == task::Ok ? qint64(task::Failed) : code;
+    return code == task::Ok ? task::Failed : code;
 }
 
 qint64 PdsOrigin::find(const CloudFile& file, QString& url, DownloadSource& source) {

@@ -81,7 +81,7 @@ qint64 PdsUpload::checkFormer() {
     qint64 code = lookAtFormer(*m_client, m_space, *m_file, &there);
     if (code == task::Ok && !there.isEmpty()) code = missMovedFolder();
     if (code == task::Ok) m_file->setcontentHash(announcedDigest(*m_file, m_space));
-    return code == result::FileChanged ? qint64(task::ParentMissing) : code;
+    return code == result::FileChanged ? task::ParentMissing : code;
 }
 
 // The service doesn't know the upload, maybe because it is complete and only the answer got lost. A new upload could
@@ -94,7 +94,7 @@ qint64 PdsUpload::askForEnd() {
     begun.m_strContentHash = m_file->getHASH();
     const qint64 code = isSharedSpace(m_space) ? m_client->uploadComplete(m_space, m_params, begun)
                                                : m_client->uploadComplete(begun, m_space);
-    return saysForgotten(code) || isAnswer(code) ? qint64(task::ParentMissing) : code;
+    return saysForgotten(code) || isAnswer(code) ? task::ParentMissing : code;
 }
 
 // The service no longer knows the address of an upload that it completes or has completed. A killed process may have
@@ -102,7 +102,7 @@ qint64 PdsUpload::askForEnd() {
 qint64 PdsUpload::askWhyGone() {
     const qint64 end = askForEnd();
     if (end == task::Ok) finishWithoutTransfer(STAGE_DONE);
-    return end == task::ParentMissing ? qint64(result::UrlExpired) : end;
+    return end == task::ParentMissing ? result::UrlExpired : end;
 }
 
 bool PdsUpload::hasSameContent() {
@@ -288,14 +288,14 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const auto ask = [&] {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
-        if (isFound) return qint64(task::Ok);
+        if (isFound) return task::Ok;
         // On the mounted drive, the service says "exists" even if the content still has to be sent.
         if (m_space == MountedPds) m_response.m_bExist = false;
         // The service already has this file, maybe not from this task. So the task won't replace it later.
         if (m_response.m_bExist) keepFacts(store(), m_file, remote::nothingIsOurs());
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::NoSecondCopy)
             m_file->uploadCompleteFailed = 1;  // so describe() chooses NoSecondCopy again
-        return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
+        return looked == task::Ok ? code : std::exchange(looked, task::Ok);
     };
     const qint64 code = ask();
     if (code != task::ParentMissing) return code;
@@ -346,7 +346,7 @@ qint64 PdsUpload::findOwn(const QString& folder, QString& sid) {
     if (isStopped()) return task::StopRequested;
     if (found) sid = found->getsid();
     // If the service refuses the search, return no error: the caller's next request gets the refusal, too.
-    return task::isOfService(code) || task::isLasting(code) ? qint64(task::Ok) : code;
+    return task::isOfService(code) || task::isLasting(code) ? task::Ok : code;
 }
 
 qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {

@@ -67,7 +67,7 @@ qint64 listUnmoved(const CloudFolder& folder, QVector<QSharedPointer<CloudFileBa
         former = listed.m_sids;
         if (code == net::Success && !isSure && number < Listings) continue;
         nodes += listed.m_nodes;
-        return code == net::Success && !isSure && listed.m_mayLack ? qint64(net::Failed) : code;
+        return code == net::Success && !isSure && listed.m_mayLack ? net::Failed : code;
     }
 }
 

@@ -156,7 +156,7 @@ qint64 UploadRun::go() {
     }
     if (!isDone && isStopped()) return task::StopRequested;
     const bool isOfFile = code == task::Failed || code == result::FileMissing || code == result::FileChanged;
-    return task::causeOf(isOfFile && isDamaged(m_path) ? qint64(result::FileUnreadable) : code);
+    return task::causeOf(isOfFile && isDamaged(m_path) ? result::FileUnreadable : code);
 }
 
 qint64 UploadRun::prepare() {
@@ -183,7 +183,7 @@ qint64 UploadRun::attempt() {
         if (same::isStampOf(*m_file, m_stamp) || hasSameContent()) return resume();
         return isStopped() ? task::StopRequested : task::ParentMissing;
     };
-    qint64 code = hasUpload ? ask(goOn) : qint64(task::ParentMissing);
+    qint64 code = hasUpload ? ask(goOn) : task::ParentMissing;
     if (!hasUpload || saysForgotten(code)) {
         code = ask([this] { return create(); });
         m_hasAskedInVain = m_hasAskedInVain && repeatsCreation();
@@ -213,7 +213,7 @@ qint64 UploadRun::measure() {
     if (!m_stamp.exists()) {
         if (isIllegible(m_path)) return result::NameInvalid;
         const qint64 code = pds::checkLocalFileReadable(m_path);
-        return code == task::Ok ? qint64(result::FileMissing) : code;
+        return code == task::Ok ? result::FileMissing : code;
     }
     if (liesElsewhere()) return result::FileMissing;
     // Later attempts compare the local folder's creation time. Note the present one: rows of older versions have none,
@@ -316,5 +316,5 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
     timer.start(ReportIntervalMs);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
-    return code == task::Ok && hasChanged() ? qint64(result::FileChanged) : code;
+    return code == task::Ok && hasChanged() ? result::FileChanged : code;
 }

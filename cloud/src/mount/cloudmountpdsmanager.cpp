@@ -41,7 +41,7 @@ qint64 CloudMountPDSManager::createMountDisk(const QString& owner, MountDiskBase
 }
 qint64 CloudMountPDSManager::getContentHashAlgorithm(const QString& account, const QString& userId, QString& hashName) {
     const Client client = clientFor(Q_FUNC_INFO, account);
-    return client ? client->getContentHashAlgorithm(userId, hashName) : qint64(net::Failed);
+    return client ? client->getContentHashAlgorithm(userId, hashName) : net::Failed;
 }
 
 // ---- requests of the host's pages ----
@@ -71,5 +71,5 @@ qint64 CloudMountPDSManager::h5MgtFileVer(const CloudContentReqBase& request) {
 qint64 CloudMountPDSManager::h5MountMoveContentsAsync(const batchTrashData& request, QString& taskId,
                                                       OutAsyncTaskPDSParam& answer) {
     const Client client = clientFor(Q_FUNC_INFO, request.account);
-    return client ? client->mountBatchMove(request, taskId, answer) : qint64(net::Failed);
+    return client ? client->mountBatchMove(request, taskId, answer) : net::Failed;
 }

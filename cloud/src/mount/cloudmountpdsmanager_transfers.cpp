@@ -40,14 +40,14 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     // UploadStopped below.
     if (!run && file->operType == OperDownload) return task::Failed;
     const bool isBegun = run && run->begin();
-    const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);
+    const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : task::StopRequested;
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " id = " << id << ", name = " << file->getname() << ", sid = " << file->getsid()
                                    << ", transfer failed. err = " << code;
     if (isOurs) drive().end(run, code);
     if (code != task::StopRequested) return code;
     if (file->operType == OperUpload && drive().isDeleted(id)) return task::UploadStopped;
-    return run && !isOurs ? code : qint64(task::Ok);  // workers get StopRequested, hosts 0
+    return run && !isOurs ? code : task::Ok;  // workers get StopRequested, hosts 0
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) { return upload(id, {}, &MountUpload::goAndComplete); }

@@ -13,7 +13,7 @@ SliceScheduler& MountUpload::scheduler() {
 // Replaces codes that callers of an upload needn't know.
 static qint64 ending(qint64 code) {
     if (code == task::ParentNotRepaired) return task::ParentMissing;  // ParentNotRepaired only tells go() to give up
-    return code == task::RapidUpload ? qint64(task::Ok) : code;
+    return code == task::RapidUpload ? task::Ok : code;
 }
 
 qint64 MountUpload::begin() {
@@ -55,7 +55,7 @@ qint64 MountUpload::complete() {
         keepFacts(store(), m_file, {{CloudDiskDb::thumbnailUrl, response().m_strThumbnailUrl}});
     // After an error of the service, the next attempt begins a new upload.
     if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}});
-    return code != task::Ok && isStopped() ? qint64(task::StopRequested) : code;
+    return code != task::Ok && isStopped() ? task::StopRequested : code;
 }
 
 qint64 MountUpload::recreateFolder() {
@@ -89,7 +89,7 @@ qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;
-        const qint64 code = isSame ? findCopy(request.folderID) : qint64(task::Ok);
+        const qint64 code = isSame ? findCopy(request.folderID) : task::Ok;
         if (code != task::Ok || response().m_bExist) return code;
     }
     // Gives up the upload that had begun: the next request creates a new one.

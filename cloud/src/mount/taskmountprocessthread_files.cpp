@@ -29,7 +29,7 @@ Turns& uploads() { return MountTaskQueueManager::instance()->uploads; }
 // Returns why the file can't be uploaded, or 0.
 qint64 codeBefore(const CloudFileBase& file) {
     qint64 code;
-    return drive().book().wayOf(file.getlsid(), code) == TaskBook::Way::Closed ? code : qint64(task::Ok);
+    return drive().book().wayOf(file.getlsid(), code) == TaskBook::Way::Closed ? code : task::Ok;
 }
 
 // On this drive the host's notice names the file's folder instead of its path.

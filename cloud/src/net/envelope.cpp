@@ -41,7 +41,7 @@ qint64 readSigned(const RequestOptions& type, Reply& reply) {
     parseJson(reply);
     if (!reply.json.contains("resultCode")) return type.unusableResult;
     reply.codeText = codeText(reply.json["resultCode"]);
-    return reply.codeText == "200" ? qint64(Success) : resultOfNumber(reply.codeText);
+    return reply.codeText == "200" ? Success : resultOfNumber(reply.codeText);
 }
 
 qint64 readSuccessFlag(const RequestOptions& type, Reply& reply) {

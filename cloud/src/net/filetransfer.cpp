@@ -48,7 +48,7 @@ private:
 // range begins at byte 0.
 qint64 statusResult(int status, quint64 begin) {
     if (status == 206 || (status == 200 && begin == 0)) return Success;
-    return status == 404 ? qint64(FileNotFound) : qint64(Failed);
+    return status == 404 ? qint64(FileNotFound) : Failed;
 }
 
 void logFailure(const char* what, const TransferTarget& target, const FileHttp& http, qint64 code) {
@@ -143,7 +143,7 @@ qint64 readUploadAnswer(const QString& answer) {
 
 qint64 refusalIn(const QString& answer) {
     const QString text = answer.trimmed();
-    return text.startsWith('<') ? readUploadAnswer(text) : qint64(Success);
+    return text.startsWith('<') ? readUploadAnswer(text) : Success;
 }
 
 }  // namespace net

@@ -124,7 +124,7 @@ qint64 NetClient::login() {
         const qint64 code = result.getNumCode();
         if (result.needsPerson && AccountManager::instance()->takeExpiry(loginName))
             LoginCache::notifyExpired(m_accountData);
-        return code != net::Success ? code : qint64(net::Failed);
+        return code != net::Success ? code : net::Failed;
     }
     // The login has already asked for the routes once. If no answer came, ask again only on a thread with a Patience:
     // on others a user may be waiting.
@@ -207,10 +207,10 @@ struct NetClient::Exchange {
 qint64 NetClient::checkLogin(const Request& type) {
     const bool wantsLogin = type.loginRule == Request::Login::LoggedIn;
     const bool isThere = refreshAccount() && (!wantsLogin || m_accountData.needLogin.loadAcquire() == 0);
-    const qint64 code = isThere ? qint64(net::Success) : login();
+    const qint64 code = isThere ? net::Success : login();
     if (code == net::Success || type.loginRule == Request::Login::Anyone) return net::Success;
     CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = " << type.name;
-    return result::isUnreachable(code) ? code : qint64(net::NoToken);
+    return result::isUnreachable(code) ? code : net::NoToken;
 }
 
 bool NetClient::maySendFile(const QString& url, const QString& taskId) const {

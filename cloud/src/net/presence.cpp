@@ -27,7 +27,7 @@ Call report(bool online, const QString& clientId, const QString& encryptedAccoun
     call.headers = net::signedHeaders(clientId, clientKey, digitsOfId);
     return call.to(route.isEmpty() ? serviceEndpoint(config) : net::Endpoint::parse(route))
         .reading([](const Reply& reply) {
-            return reply.json["resultCode"].toInt() == Accepted ? qint64(net::Success) : net::Unusable;
+            return reply.json["resultCode"].toInt() == Accepted ? net::Success : net::Unusable;
         });
 }
 

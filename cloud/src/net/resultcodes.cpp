@@ -11,7 +11,7 @@ QString codeText(const QJsonValue& code) { return code.toVariant().toString(); }
 qint64 resultOf(const QString& codeText) {
     if (codeText == "0000") return Success;
     const qint64 code = resultOfNumber(codeText);
-    return code == Success ? qint64(Failed) : code;
+    return code == Success ? Failed : code;
 }
 
 qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable) {

@@ -55,7 +55,7 @@ qint64 makeFolderOf(const TaskStore& store, const CloudFile& file) {
 
 static qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
     const qint64 code = makeFolderOf(store, file);
-    if (code != task::Ok) return code == task::Failed ? qint64(task::LocalParentMissing) : code;
+    if (code != task::Ok) return code == task::Failed ? task::LocalParentMissing : code;
     const QString path = file.getlocalPath();
     if (isDownloadPathWritable(path)) return task::Ok;
     CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id
@@ -65,7 +65,7 @@ static qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
 
 qint64 downloadToPlace(const TaskStore& store, const CloudFile& file, const std::function<qint64()>& download) {
     const bool isKnown = takesSmallFiles(QFileInfo(file.getlocalPath()).absolutePath());
-    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(store, file);
+    qint64 code = isKnown ? task::Ok : preparePlace(store, file);
     if (code == task::Ok) code = download();
     if (code == TransferResult::NoRoomForFile)
         if (const qint64 reason = preparePlace(store, file)) code = reason;

@@ -19,9 +19,8 @@ qint64 request(const QSharedPointer<CloudFolder>& folder) {
         folder->recordTimestamp("CloudDiskManager::UploadcreateDir<bf>");
         const qint64 code = ClassicDiskManager::current().UploadcreateDir(folder, false);
         folder->recordTimestamp("CloudDiskManager::UploadcreateDir<af>");
-        return code == task::FolderNameRefused && isNameExceedMaxLength(folder->getname())
-                   ? qint64(task::FolderNameTooLong)
-                   : code;
+        return code == task::FolderNameRefused && isNameExceedMaxLength(folder->getname()) ? task::FolderNameTooLong
+                                                                                           : code;
     }
     folder->recordTimestamp("CloudDiskPDSManager::UploadcreateDir<bf>");
     qint64 code = PdsDiskManager::current().UploadcreateDir(folder, false);

@@ -111,7 +111,7 @@ qint64 lossOf(const CloudFileBase& task) {
 // the folder. If that is impossible, the waiting tasks fail.
 void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
     const FilePtr first = cache().at(keys.first());
-    const qint64 code = first ? lossOf(*first) : qint64(task::Ok);
+    const qint64 code = first ? lossOf(*first) : task::Ok;
     if (first && code == task::Ok) requestBlockFolderRepair(first, nullptr);
     for (const QString& key : keys)
         if (const TaskRunPtr run = code == task::Ok ? nullptr : TaskRun::take(key)) run->end(code);

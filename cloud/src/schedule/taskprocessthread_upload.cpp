@@ -39,7 +39,7 @@ Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
 // Replaces UnknownSpace by the code for an unknown group or family. Returns other codes as they are.
 qint64 namedBySpace(qint64 code, int space) {
     if (code == task::UnknownSpace && space == GroupSpace) return task::GroupUnknown;
-    return code == task::UnknownSpace && space == FamilySpace ? qint64(task::FamilyUnknown) : code;
+    return code == task::UnknownSpace && space == FamilySpace ? task::FamilyUnknown : code;
 }
 
 qint64 transfer(const FilePtr& task, bool& isClassic) {

@@ -114,7 +114,7 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
             const auto create = [&]() -> qint64 {
                 return PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed);
             };
-            if (ready.size() < 2) return qint64(task::Failed);
+            if (ready.size() < 2) return task::Failed;
             const qint64 code = create();
             // If the answer got lost, the next request first searches each folder once, for all files. One by one, each
             // file would need a search of its own.

@@ -29,7 +29,7 @@ Call signedCall(const QJsonObject& body) {
     call.to(pds::signedServiceAt(AccountNetConfig::instance()->values().skinServiceUrl));
     CloudNetPDSBase::fillConfigCenterNetHttpHead(call.headers);
     return call.reading([](const Reply& reply) {  // this service's only code for success is 200
-        return reply.codeText == "200" ? qint64(net::Success) : net::Unusable;
+        return reply.codeText == "200" ? net::Success : net::Unusable;
     });
 }
 

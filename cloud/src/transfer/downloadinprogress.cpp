@@ -237,7 +237,7 @@ int DownloadInProgress::write(const QString& wanted) {
     if (isGone(wanted) && isGone(partialPath)) nameless = std::make_unique<NamelessFile>(folderOf(partialPath));
     const bool isWritten = nameless && nameless->handle() >= 0 && takesLength(nameless->handle(), bytes.size) &&
                            writeFileAt(nameless->handle(), &bytes, 1, 0);
-    return isWritten ? int(TransferResult::Success) : writeNamed();
+    return isWritten ? TransferResult::Success : writeNamed();
 }
 
 int DownloadInProgress::writeNamed() {

@@ -32,7 +32,7 @@ QString withUploadSid(const QString& cdnUrl) {
 int refusalIn(const QByteArray& answerBody) {
     const qint64 result = net::refusalIn(QString::fromUtf8(answerBody));
     if (result == net::Success) return TransferResult::Success;
-    return result > net::Failed ? resultOf(result) : int(TransferResult::Failed);
+    return result > net::Failed ? resultOf(result) : TransferResult::Failed;
 }
 
 const std::vector<int> networkErrors{QAbstractSocket::ConnectionRefusedError, QAbstractSocket::RemoteHostClosedError,

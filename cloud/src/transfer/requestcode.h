@@ -4,5 +4,5 @@
 #include "transfer/transferresult.h"
 
 constexpr int resultOf(qint64 requestCode) {
-    return requestCode == int(requestCode) ? int(requestCode) : int(TransferResult::Failed);
+    return requestCode == int(requestCode) ? int(requestCode) : TransferResult::Failed;
 }

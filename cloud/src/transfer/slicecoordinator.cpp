@@ -38,7 +38,7 @@ template <class Slice>
 int SliceCoordinator<Slice>::start() {
     if (m_stopped) return judge();
     for (const Slice& slice : queue().slices) m_saved.push_back({slice.state, doneBytes(slice)});
-    const int code = prepareEventLoop() ? begin() : int(TransferResult::NoFreeFile);
+    const int code = prepareEventLoop() ? begin() : TransferResult::NoFreeFile;
     if (code != TransferResult::Success) return code;
     // A slice stays finished only if it has all its bytes. Every other slice waits, whatever state an earlier run has
     // left.
@@ -54,7 +54,7 @@ int SliceCoordinator<Slice>::start() {
     save(Save::All);
     if (!m_hasLostBytes) return result;
     forgetUnsaved();
-    return result != TransferResult::Success ? result : int(TransferResult::DiskWriteFailed);
+    return result != TransferResult::Success ? result : TransferResult::DiskWriteFailed;
 }
 
 // Decides the result of the run. Only this function can make it a success.
@@ -62,7 +62,7 @@ template <class Slice>
 int SliceCoordinator<Slice>::judge() {
     if (m_stopCode != TransferResult::Success) return m_stopCode;
     if (isFinished()) return confirm();
-    return m_failure != TransferResult::Success ? m_failure : int(TransferResult::ConnectionCut);
+    return m_failure != TransferResult::Success ? m_failure : TransferResult::ConnectionCut;
 }
 
 template <class Slice>

@@ -84,7 +84,7 @@ void SocketExchange::beginAttempt() {
     if ((target.scheme() != "https" && target.scheme() != "http") || target.host().isEmpty()) return closeSocket();
     if (const int result = openLocalFile()) {
         const bool lacksFiles = result == TransferResult::Failed && !hasFreeFiles();
-        return closeSocket(End::Given, lacksFiles ? int(TransferResult::NoFreeFile) : result);
+        return closeSocket(End::Given, lacksFiles ? TransferResult::NoFreeFile : result);
     }
     if (stage != Stage::Connecting) return;  // openLocalFile() has found that nothing is left to do, or has to wait
 

@@ -222,7 +222,7 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
         return above && !above->getsid().isEmpty() && same::isSameNode(*above, folder);
     };
     const QList<int> above = tree().parentList(folder.id);
-    return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // the folder lies in itself
+    return std::any_of(above.begin(), above.end(), isIt) ? task::TooDeep : 0;  // the folder lies in itself
 }
 
 // Lists the folder, adds downloads for its files, and does the same with each folder in it. The download of a file also
@@ -232,7 +232,7 @@ int ICloudBase::scanForDownload(const OpenScan& due, OpenRequest& request) {
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
     if (path.isEmpty()) return REFUSED(download::Refused) << " parameter inputed is error.";
     if (!request.isWanted()) return download::Refused;
-    qint64 failure = folder ? request.outOfReach() : qint64(task::UnknownToClassic);
+    qint64 failure = folder ? request.outOfReach() : task::UnknownToClassic;
     if (failure == 0) failure = whyRefused(*folder, path);
     if (failure == 0) {
         const Patience patience([&request] { return !request.isWanted(); });
@@ -440,8 +440,8 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     if (isUnlisted && hasRoot && isKnown) return listAgain(folder);
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
-    const qint64 code = !hasRoot     ? qint64(task::Failed)
-                        : isUnlisted ? qint64(task::UnknownToClassic)  // no longer in the tree, so it can't be listed
+    const qint64 code = !hasRoot     ? task::Failed
+                        : isUnlisted ? task::UnknownToClassic  // no longer in the tree, so it can't be listed
                                      : makeFolder(tree().entries(), *folder);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()

@@ -286,7 +286,7 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
     if (isFolder && !scan) drive().book().askScan(lsid);
     queueTask();
     if (scanOfCaller) *scanOfCaller = scan;
-    return scan && !scanOfCaller ? scanForRequest(scan) : qint64(task::Ok);
+    return scan && !scanOfCaller ? scanForRequest(scan) : task::Ok;
 }
 qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller) {
     return beginMounted(task, scanOfCaller, [&task] { drive().book().queueWhenReady({task->getlsid()}); });

@@ -263,7 +263,7 @@ int ICloudDiskBase::postToGroup(UploadRequest& request) {
     if (code != 0) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << "publishLocalDynamic failed, abort batch before creating upload tasks. err = " << code;
-        return int(patience.isOver() ? qint64(task::StopRequested) : code);
+        return int(patience.isOver() ? task::StopRequested : code);
     }
     if (!request.dynamicId.isEmpty()) return 0;
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")

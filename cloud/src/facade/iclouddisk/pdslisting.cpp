@@ -53,7 +53,7 @@ public:
             QMutexLocker lock(&lastLock);
             if (last.isOf(m_contents) && m_shown != 1 && m_shown != last.shown) m_contents = last;
         }
-        const qint64 code = !m_contents.pages.isEmpty() && readKnown() ? qint64(net::Success) : readAll();
+        const qint64 code = !m_contents.pages.isEmpty() && readKnown() ? net::Success : readAll();
         if (code != net::Success) return code;
         m_contents.shown = m_shown;
         QMutexLocker lock(&lastLock);
@@ -74,7 +74,7 @@ private:
             QString cursor = m_contents.pages[page].cursor;
             const qint64 code = fetch(cursor, first);
             const bool isLast = page + 1 == m_contents.pages.size();
-            if (code != (isLast ? qint64(net::Success) : CloudNetPDSBase::MorePages) || m_position != end) return false;
+            if (code != (isLast ? net::Success : CloudNetPDSBase::MorePages) || m_position != end) return false;
         }
         return true;
     }

@@ -49,7 +49,7 @@ template <class Ask>
 qint64 askFor(const QString& account, const Ask& ask) {
     const AccountWatch watch(account);
     const qint64 code = ask();
-    return code == result::Success && watch.hasLeft() ? qint64(result::Failed) : code;
+    return code == result::Success && watch.hasLeft() ? result::Failed : code;
 }
 
 // ---- answers, each with the tag and the number of its request ----

@@ -46,7 +46,7 @@ public:
         const bool areStored = storeAdded() && awaitStored();
         // If tasks couldn't be stored, the local disk is probably full. m_refusal may only be a consequence of that:
         // files are refused if the task of their folder is missing.
-        return areStored || code != m_refusal ? code : qint64(task::DiskFull);
+        return areStored || code != m_refusal ? code : task::DiskFull;
     }
 
 private:
@@ -106,7 +106,7 @@ private:
             Files children;
             const qint64 code = isShared ? classic.refreshDirGroupOrFamily(folder, children)
                                          : classic.refreshGeneralDir(folder, children);
-            if (code != task::Ok) return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
+            if (code != task::Ok) return code == task::ListingStopped ? task::ScanBrokenOff : code;
             return take(folder, unseen(folder, children));
         }
         return listPages(folder);
@@ -136,7 +136,7 @@ private:
         }
         giveUp(gone);
         m_names += std::exchange(m_olderNames, {});
-        return m_putOff.isEmpty() ? qint64(task::Ok) : take(folder, std::exchange(m_putOff, {}));
+        return m_putOff.isEmpty() ? task::Ok : take(folder, std::exchange(m_putOff, {}));
     }
 
     void giveUp(const Files& files) {
@@ -159,7 +159,7 @@ private:
             Files page;
             const qint64 code = nextPage(folder, request, page);
             if (isFirst) newest = m_begun;
-            if (const qint64 before = taken.valid() ? taken.get() : qint64(task::Ok); before != task::Ok) return before;
+            if (const qint64 before = taken.valid() ? taken.get() : task::Ok; before != task::Ok) return before;
             if (code == task::Ok) {
                 const qint64 last = take(folder, page);
                 return last != task::Ok || isFirst ? last : lookAgain(folder, newest);
@@ -203,7 +203,7 @@ private:
         }
         page = unseen(folder, all);
         for (const FilePtr& child : qAsConst(page)) child->businessType = folder->businessType.loadAcquire();
-        return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
+        return code == task::ListingStopped ? task::ScanBrokenOff : code;
     }
 
     // Returns the children that this scan hasn't found before. A file that is moved meanwhile may be listed in two
@@ -247,7 +247,7 @@ private:
         }
         const bool hasTime = isStoring() || haveOthersWork();
         const bool canWait = code == task::Ok && m_added.size() < MostInAWrite && hasTime;
-        return canWait || storeAdded() ? code : qint64(task::DiskFull);
+        return canWait || storeAdded() ? code : task::DiskFull;
     }
 
     bool haveOthersWork() const {

@@ -46,7 +46,7 @@ public:
         // waits for the scans of all other threads. On a thread of the pool, it would wait for this scan, and this scan
         // for the hook.
         for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
-        return mustStop() ? qint64(task::ScanBrokenOff) : m_code.load();
+        return mustStop() ? task::ScanBrokenOff : m_code.load();
     }
 
 private:

@@ -23,7 +23,7 @@ bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& resul
                             {"contentNum", numberInto(info.contentNum, 0)},
                             {"taskType", numberInto(info.taskType, 0)}});
         const QString code = task.firstChildElement("resultCode").text();
-        result = code.isEmpty() ? qint64(net::Success) : net::resultOfNumber(code);
+        result = code.isEmpty() ? net::Success : net::resultOfNumber(code);
     }
     return true;
 }
@@ -56,7 +56,7 @@ Request& retryUploadAddress(Request& type) {
 }
 
 qint64 translateTaskLimit(const Reply&, qint64 code) {
-    return code == result::TooManyBatchTasks ? qint64(result::BatchTasksFull) : code;
+    return code == result::TooManyBatchTasks ? result::BatchTasksFull : code;
 }
 
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl) {

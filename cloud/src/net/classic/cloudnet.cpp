@@ -46,7 +46,7 @@ const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath,
 const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
 // If the name is taken, the refusal contains the id of the folder that has it. This folder is used then.
 qint64 acceptExisting(const Reply& reply, qint64 code) {
-    return reply.xml.elementsByTagName("catalogID").isEmpty() ? code : qint64(net::Success);
+    return reply.xml.elementsByTagName("catalogID").isEmpty() ? code : net::Success;
 }
 const Request CaptureCatalog =
     xmlRequest("CloudNet::createVideoCaptureCatalog", CatalogPath, Login::Anyone).translate(acceptExisting);
@@ -117,9 +117,9 @@ qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFi
             if (const FilePtr read = parserGetDiskContentInfo(entry, moved, tombstoned))
                 found = read.staticCast<CloudFile>();
         }
-        if (!found) return qint64(net::Failed);
+        if (!found) return net::Failed;
         file = found;
-        return qint64(net::Success);
+        return net::Success;
     }));
 }
 
@@ -199,11 +199,11 @@ qint64 CloudNet::createVideoCaptureCatalog(QString& catalogId) {
         .text("manualRename", 2);
     const qint64 code = send(CaptureCatalog, Call(body.bytes()).reading([&](const Reply& reply) {
         const QString id = reply.xml.elementsByTagName("catalogID").at(0).toElement().text();
-        if (id.isEmpty()) return qint64(net::Failed);
+        if (id.isEmpty()) return net::Failed;
         catalogId = id;
-        return qint64(net::Success);
+        return net::Success;
     }));
-    return code == net::Success ? code : qint64(net::Failed);
+    return code == net::Success ? code : net::Failed;
 }
 
 qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse& response) {
@@ -255,10 +255,10 @@ qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, Q
     return send(DownloadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
         QString found, foundCdn;
         classic::readDownloadUrl(reply.text, found, foundCdn);
-        if (found.isEmpty()) return qint64(net::Unusable);
+        if (found.isEmpty()) return net::Unusable;
         url = found;
         cdnUrl = foundCdn;
-        return qint64(net::Success);
+        return net::Success;
     }));
 }
 

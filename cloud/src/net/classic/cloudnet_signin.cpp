@@ -67,7 +67,7 @@ qint64 CloudNet::queryTempTicketTest(const QString& sourceId, QString& token) {
                   .toJson(QJsonDocument::Compact));
     call.to(AccountNetConfig::instance()->values().testUrl).reading([&](const Reply& reply) {
         token = reply.data["token"].toString();
-        return token.isEmpty() ? net::Unusable : qint64(net::Success);
+        return token.isEmpty() ? net::Unusable : net::Success;
     });
     return send(SpecialTestToken, withRegion(call, getAccountName()));
 }
@@ -159,7 +159,7 @@ qint64 CloudNet::vorduna_GetToken(QString& token) {
         .reading([&](const Reply& reply) {
             const QJsonObject answer = QJsonDocument::fromJson(reply.text.toUtf8()).object();
             token = answer["data"].toObject()["token"].toString();
-            return token.isEmpty() ? net::Unusable : qint64(net::Success);
+            return token.isEmpty() ? net::Unusable : net::Success;
         });
     return GuestClient().send(PartnerToken, call);
 }

@@ -55,7 +55,7 @@ qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& inf
     }
     const bool hasEnded = info.taskResultCode >= 1 && info.taskResultCode <= 3;
     const bool isRunning = info.progress != 100 && info.taskStatus != 0 && !hasEnded;
-    return isRunning ? qint64(net::Success) : result;
+    return isRunning ? net::Success : result;
 }
 
 }  // namespace
@@ -69,9 +69,9 @@ qint64 CloudNet::createAsyncTaks(const opCloudContentReq& request, QString& task
     return send(CreateTask, call.reading([&](const Reply& reply) {
         const QDomElement created = reply.xml.documentElement().firstChildElement("createBatchOprTaskRes");
         const QString begun = created.firstChildElement("taskID").text();
-        if (begun.isEmpty()) return qint64(net::Failed);
+        if (begun.isEmpty()) return net::Failed;
         taskId = begun;
-        return qint64(net::Success);
+        return net::Success;
     }));
 }
 
@@ -88,7 +88,7 @@ qint64 CloudNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
         reply.xml.documentElement().firstChildElement("queryBatchOprTaskDetailRes"), info, result, reasons);
     if (isTold) result = explainTask(reasons, result, info);
     if (result != net::Success) return changeErrorCode(result);
-    return code == net::Success && !isTold ? qint64(net::Failed) : code;
+    return code == net::Success && !isTold ? net::Failed : code;
 }
 
 // ---- versions ----

@@ -151,7 +151,7 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     // A small one needs none: reading it takes less time than finding out on which disk it lies.
     constexpr qint64 SmallFile = 1024 * 1024;
     UploadHashPermitGuard permit;
-    const qint64 refused = stamp.size > SmallFile ? permit.acquire(path, param.isStopped) : qint64(net::Success);
+    const qint64 refused = stamp.size > SmallFile ? permit.acquire(path, param.isStopped) : net::Success;
     if (refused != net::Success) return refused;
     response.fileDigest = FileMd5(path, progress, param.isStopped);
     if (param.isStopped && param.isStopped()) return result::StopRequested;

@@ -36,10 +36,10 @@ bool CloudNetBase::queryCalendarVIP(int& vip) {
     fillLogHttpHead(call.headers, params, true, NoUploadSource, PlainService);
     call.to(AccountNetConfig::instance()->values().logServiceUrl).reading([&](const Reply& reply) {
         const QJsonObject answer = QJsonDocument::fromJson(reply.text.toUtf8()).object();
-        if (!answer.contains("code")) return qint64(net::Unusable);
+        if (!answer.contains("code")) return net::Unusable;
         const QJsonObject data = answer["data"].toObject();
         if (answer["code"].toInt() == Answered && !data.isEmpty()) vip = data["vip"].toInt();
-        return qint64(net::Success);
+        return net::Success;
     });
     return send(CalendarVip, call) != net::Success;
 }

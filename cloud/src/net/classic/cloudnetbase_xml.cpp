@@ -76,9 +76,9 @@ qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, Fil
     nodes += page;
     // MorePages is 2. If the service's error code is 2, too, return Failed instead, else the caller would ask for
     // another page.
-    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
+    if (code != net::Success) return code == MorePages ? net::Failed : code;
     if (total) *total = static_cast<int>(nodeCount);
-    return isCompleted ? qint64(net::Success) : MorePages;
+    return isCompleted ? net::Success : MorePages;
 }
 
 qint64 CloudNetBase::askXmlFolder(const Request& type, const char* operation, const opCloudContentReq& request,

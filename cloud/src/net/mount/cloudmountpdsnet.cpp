@@ -246,7 +246,7 @@ qint64 CloudMountPDSNet::mountRecyclebinClear(const batchTrashData& data, QStrin
 qint64 CloudMountPDSNet::mountBatchMove(const batchTrashData& data, QString& taskId, OutAsyncTaskPDSParam& task) {
     const Call call = Call(data.body.toUtf8()).reading([&task](const Reply& reply) {
         task.failedCount = countFailed(reply.data["batchFileResults"].toArray());
-        return qint64(net::Success);
+        return net::Success;
     });
     return startTask(Move, call, taskId);
 }
@@ -316,6 +316,6 @@ qint64 CloudMountPDSNet::queryTempTicket(const QString& sourceId, QString& token
         const auto text = [&root](const char* tag) { return root.elementsByTagName(tag).at(0).toElement().text(); };
         const qint64 code = text("resultCode").toLongLong();
         if (code == Issued) token = text("token");
-        return code == Issued ? qint64(net::Success) : code == 0 ? qint64(net::Unusable) : code;
+        return code == Issued ? net::Success : code == 0 ? net::Unusable : code;
     }));
 }

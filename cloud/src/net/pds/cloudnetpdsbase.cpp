@@ -168,7 +168,7 @@ qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QS
     CloudNetDownloadPDSResponse found;
     const qint64 code = send(DownloadUrl, inSafeBox(Call(body)).reading([&](const Reply& reply) {
         const qint64 read = pds::readDownload(reply.data, false, found);
-        return read == net::Unusable ? qint64(net::Failed) : read;
+        return read == net::Unusable ? net::Failed : read;
     }));
     if (code == net::Success) url = found.m_strDownloadUrl;
     return code;
@@ -181,7 +181,7 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     const qint64 code = send(AsyncTask, inSafeBox(Call(body)), reply);
     if (reply.answered) out.response = reply.text;
     // The result is 0 as soon as there is an answer, even a refusal: the caller finds it in out.response.
-    if (code != net::Success) return reply.answered ? qint64(net::Success) : code;
+    if (code != net::Success) return reply.answered ? net::Success : code;
     const QJsonObject task = reply.data["taskInfo"].toObject();
     if (task.isEmpty()) return net::Success;
 
@@ -235,7 +235,7 @@ qint64 CloudNetPDSBase::askForPage(const Request& type, const Call& call, QStrin
     Reply reply;
     const qint64 code = send(type, call, reply);
     if (reply.answered) answer = reply.text;
-    return reply.answered && !reply.codeText.isEmpty() ? qint64(net::Success) : code;
+    return reply.answered && !reply.codeText.isEmpty() ? net::Success : code;
 }
 
 Call CloudNetPDSBase::copyCall(const H5TransferContentsPDSParam& request) {

@@ -37,7 +37,7 @@ const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/d
 // Some answers to SmartMouse (below) have a state but no code. Such an answer is a success.
 qint64 acceptState(const Reply& reply, qint64 code) {
     const bool hasState = reply.codeText.isEmpty() && reply.json["resultData"].isObject();
-    return hasState ? qint64(net::Success) : code;
+    return hasState ? net::Success : code;
 }
 const Request SmartMouse = Request("CloudNetPDSBase::getGetAImouseStatus", "/general/getStatus")
                                .headers(HeaderSet::None)
@@ -110,7 +110,7 @@ qint64 CloudNetPDSBase::logout() {
         QDomDocument answer;
         if (!net::readXml(reply.text, answer) || answer.documentElement().tagName() != "root") return net::Failed;
         const QDomElement code = answer.documentElement().firstChildElement("return");
-        return code.isNull() ? qint64(net::Success) : net::resultOfNumber(code.text());
+        return code.isNull() ? net::Success : net::resultOfNumber(code.text());
     }));
     AccountManager::instance()->endLogout(account, login, code == net::Success);
     return code;

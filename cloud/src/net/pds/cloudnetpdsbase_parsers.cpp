@@ -63,12 +63,12 @@ qint64 PdsDriveNet::parserFileList(QString answer, FileList& nodes, QString& nex
     const Reply read = readAnswer(answer);
     checkError(read.code);
     if (read.code != net::Success) return read.code;
-    const qint64 code = read.data.isEmpty() ? qint64(net::Failed) : pds::readPage(read.data, nodes, nextCursor);
+    const qint64 code = read.data.isEmpty() ? net::Failed : pds::readPage(read.data, nodes, nextCursor);
     if (code == net::Success) isLastPage = nextCursor.isEmpty();
     return code;
 }
 
 qint64 PdsDriveNet::parserUploadedParts(QString answer, QString& code, QVector<SliceUploadInfo>& parts) {
     const bool isGood = parserData(answer, code) == net::Success;
-    return isGood ? pds::readUploadedParts(readAnswer(answer).data, parts) : qint64(net::Failed);
+    return isGood ? pds::readUploadedParts(readAnswer(answer).data, parts) : net::Failed;
 }

@@ -228,7 +228,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     if (!shared) call = inSafeBox(inBatch(call), businessType == SafeBoxSpace);
     Reply reply;
     const qint64 code = send(shared ? BatchCreateShared : BatchCreate, call, reply);
-    if (code != net::Success) return reply.sent && !reply.answered ? qint64(UploadTasks::BatchNotAnswered) : code;
+    if (code != net::Success) return reply.sent && !reply.answered ? UploadTasks::BatchNotAnswered : code;
     if (!reply.data["subResponseList"].isArray()) return net::Failed;
 
     for (const QJsonValue& value : reply.data["subResponseList"].toArray()) {

@@ -38,7 +38,7 @@ const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create
 // The service refuses to create a folder whose name exists, but its answer tells the id of the existing folder. The
 // caller uses that one, so this is a success.
 qint64 acceptExisting(const Reply& reply, qint64 code) {
-    return reply.data["fileId"].toString().isEmpty() ? code : qint64(net::Success);
+    return reply.data["fileId"].toString().isEmpty() ? code : net::Success;
 }
 const Request CreateCaptureFolder = Request("CloudPDSNet::createVideoCaptureCatalog", "/file/create")
                                         .attempts(pds::Tries, pds::PauseMs)
@@ -72,8 +72,8 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
     bool isLastPage = false;
     const qint64 code = batchGetDownloadUrl(request, nodes, nextCursor, isLastPage);
     // A failure can have the same number as MorePages. The caller must not take it for "more pages follow".
-    if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
-    return isLastPage ? qint64(net::Success) : MorePages;
+    if (code != net::Success) return code == MorePages ? net::Failed : code;
+    return isLastPage ? net::Success : MorePages;
 }
 
 qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor,
@@ -151,6 +151,6 @@ qint64 PdsDriveNet::createVideoCaptureCatalog(QString& fileId) {
                            {"fileRenameMode", "refuse"}};
     return sendGood(CreateCaptureFolder, inSafeBox(Call(body)).reading([&](const Reply& reply) {
         fileId = reply.data["fileId"].toString();
-        return fileId.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
+        return fileId.isEmpty() ? net::Failed : net::Success;
     }));
 }

@@ -145,7 +145,7 @@ qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
         if (batches.isEmpty() || batches.last().size() == pds::PartsPerRequest) batches.append(QJsonArray());
         batches.last().append(pds::buildPartInfosJson(response.sliceQueue->at(position), hash.algorithm));
     }
-    if (batches.isEmpty()) return parts ? qint64(net::Success) : qint64(net::Failed);
+    if (batches.isEmpty()) return parts ? net::Success : net::Failed;
 
     for (const QJsonArray& batch : qAsConst(batches)) {
         QJsonObject body{{"fileId", response.m_strFileId}, {"uploadId", response.m_strUploadId}, {"partInfos", batch}};

@@ -52,7 +52,7 @@ qint64 checkLocalFileReadable(const QString& path) {
     if (CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly)) return net::Failed;
     const int error = lastSystemError();
     if (error == EACCES || error == EPERM) return result::NoPermission;
-    return error == ENOENT || error == ENOTDIR ? qint64(result::FileMissing) : qint64(net::Failed);
+    return error == ENOENT || error == ENOTDIR ? result::FileMissing : net::Failed;
 }
 
 }  // namespace pds

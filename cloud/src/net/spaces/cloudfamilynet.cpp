@@ -26,7 +26,7 @@ qint64 acceptDetails(const Reply& reply, qint64 code) {
     if (!reply.codeText.isEmpty()) return code;
     const QString number = net::codeText(reply.json["result"].toObject()["resultCode"]);
     if (!number.isEmpty()) return net::resultOfNumber(number);
-    return reply.json["data"].toObject()["groupDetail"].toObject().isEmpty() ? code : qint64(net::Success);
+    return reply.json["data"].toObject()["groupDetail"].toObject().isEmpty() ? code : net::Success;
 }
 
 const Request UploadUrl =
@@ -233,8 +233,8 @@ qint64 CloudFamilyNet::deleteContent(const opCloudContentReq& request, opCloudCo
     if (request.catalogType == family::Album) return deleteAlbum(request, result);
     // A request to delete without any id is never sent: it is unknown what the service would delete.
     const auto namesNothing = [](const QStringList& ids) { return spaces::idList(ids).isEmpty(); };
-    const qint64 files = namesNothing(request.contentList) ? qint64(net::Failed) : deleteFiles(request, result);
-    const qint64 folders = namesNothing(request.catalogList) ? qint64(net::Failed) : deleteFolders(request, result);
+    const qint64 files = namesNothing(request.contentList) ? net::Failed : deleteFiles(request, result);
+    const qint64 folders = namesNothing(request.catalogList) ? net::Failed : deleteFolders(request, result);
     if (files == net::Success || folders == net::Success) return net::Success;
     return folders == net::Failed ? files : folders;
 }

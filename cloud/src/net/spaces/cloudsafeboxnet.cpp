@@ -147,10 +147,10 @@ qint64 CloudSafeBoxNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& p
     return send(DownloadAddress, Call(body.bytes()).reading([&](const Reply& reply) {
         QString found, foundCdn;
         classic::readDownloadUrl(reply.text, found, foundCdn);
-        if (found.isEmpty() && foundCdn.isEmpty()) return qint64(net::Failed);
+        if (found.isEmpty() && foundCdn.isEmpty()) return net::Failed;
         url = found;
         if (!foundCdn.isEmpty()) cdnUrl = foundCdn;
-        return qint64(net::Success);
+        return net::Success;
     }));
 }
 
@@ -172,7 +172,7 @@ qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& inf
     const bool isTold =
         readTask(reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info, result);
     if (result != net::Success) return changeErrorCode(result);
-    return code == net::Success && !isTold ? qint64(net::Failed) : code;
+    return code == net::Success && !isTold ? net::Failed : code;
 }
 
 qint64 CloudSafeBoxNet::getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) {
@@ -180,7 +180,7 @@ qint64 CloudSafeBoxNet::getFileVerInfo(const QString& contentId, const QString& 
     body.open("safeBoxGetFileVerInfoReq").text("contentID", contentId).text("account", ownerName()).text("path", path);
     Reply reply;
     const qint64 code = send(Versions, Call(body.bytes()), reply);
-    if (code != net::Success) return reply.answered ? code : qint64(net::Failed);
+    if (code != net::Success) return reply.answered ? code : net::Failed;
     versions += classic::readVersions(reply.xml.documentElement().firstChildElement("safeBoxGetFileVerInfoReqRes"));
     return code;
 }

@@ -19,7 +19,7 @@ net::Endpoint route(const NetClient& client) {
 qint64 result(const QJsonObject& answer) {
     if (answer["success"].toBool()) return net::Success;
     const qint64 code = net::resultOfNumber(net::codeText(answer["code"]));
-    return code == net::Success ? qint64(net::Failed) : code;
+    return code == net::Success ? net::Failed : code;
 }
 
 }  // namespace dynamicapi

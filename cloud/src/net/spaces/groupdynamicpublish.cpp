@@ -60,12 +60,12 @@ qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int asse
     Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
     const qint64 code = send(Publish, call.to(route).reading([&](const Reply& reply) -> qint64 {
         const QJsonDocument answer = QJsonDocument::fromJson(reply.bytes);
-        const qint64 result = answer.isObject() ? dynamicapi::result(answer.object()) : qint64(net::Success);
+        const qint64 result = answer.isObject() ? dynamicapi::result(answer.object()) : net::Success;
         if (result != net::Success) return result;
         dynamicId = findDynamicId(reply.text);
         return dynamicId.isEmpty() ? net::Failed : net::Success;
     }));
-    return code == net::NoToken ? qint64(net::Failed) : code;
+    return code == net::NoToken ? net::Failed : code;
 }
 
 int GroupDynamicPublish::countBatchFiles(const QVector<QString>& paths) {

@@ -108,11 +108,11 @@ qint64 SpaceNet::askDownloadUrl(const Request& type, const QJsonObject& body, QS
         const QString foundCdn = reply.json["extInfo"].toObject()["cdnDownloadUrl"].toString();
         if (found.isEmpty() && foundCdn.isEmpty()) {
             CLOUD_LOG(level::critical) << " downloadURL and CDN URL are empty.";
-            return qint64(net::Failed);
+            return net::Failed;
         }
         url = found;
         cdnUrl = foundCdn;
-        return qint64(net::Success);
+        return net::Success;
     }));
 }
 
@@ -185,7 +185,7 @@ qint64 SpaceNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
     }
     info.failNum = failures.count;
     const QString result = net::codeText(task["resultCode"]);
-    return changeErrorCode(failures.explain(result.isEmpty() ? qint64(net::Success) : net::resultOfNumber(result)));
+    return changeErrorCode(failures.explain(result.isEmpty() ? net::Success : net::resultOfNumber(result)));
 }
 
 qint64 SpaceNet::queryCloudDetail(const QString& spaceId, const QString& accountUserId,
@@ -196,7 +196,7 @@ qint64 SpaceNet::queryCloudDetail(const QString& spaceId, const QString& account
     return send(*m_facts->detail, call.reading([&](const Reply& reply) {
         const QJsonObject found = reply.json["data"].toObject()["groupDetail"].toObject();
         for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
-        return qint64(net::Success);  // also without details: only the caller knows whether it needs them
+        return net::Success;  // also without details: only the caller knows whether it needs them
     }));
 }
 
@@ -245,7 +245,7 @@ Request detailRequest(const char* name, const char* path) {
 qint64 readReason(const QString& reason) {
     bool isNumber = false;
     const qint64 code = reason.toLongLong(&isNumber);
-    return isNumber && code == 0 ? qint64(net::Success) : getErrCode(reason);
+    return isNumber && code == 0 ? net::Success : getErrCode(reason);
 }
 
 void TaskFailures::add(const QString& reason) {

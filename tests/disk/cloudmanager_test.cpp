@@ -43,8 +43,9 @@ protected:
         return names;
     }
     static int child(int folder, const QString& name) { return tree().find(folder, name, false); }
-    int spaceFolder(int businessType, const QString& spaceId) {
+    int spaceFolder(int businessType, const QString& spaceId, int type = 0) {
         const auto folder = QSharedPointer<CloudFolder>::create();
+        folder->type = type;
         folder->setname(spaceId);
         folder->pid = account;
         folder->businessType = businessType;
@@ -279,6 +280,32 @@ TEST_F(ClassicTreeTest, AKnownContentWhoseAnswerGotLostIsThereOnceInSharedFolder
         EXPECT_EQ(there.read("trip/a(1).txt"), "text");
         EXPECT_EQ(there.tree().size(), 3u) << "the folder and two files";
     }
+}
+
+// A host can give a family's files and its music the same id. While "a" awaits its list, "b" and "c" wait for the next one.
+TEST_F(ClassicTreeTest, AListOfAFamilysFilesDoesntAnswerForItsMusic) {
+    constexpr int Music = 113;
+    service.family("Home");
+    Drive songs = service.familyPart("Home", "music");
+    songs.put("c", "other");
+    songs.put("c(1)", "c");  // created for an upload that never got the answer
+    const int files = spaceFolder(FamilySpace, service.familyId("Home"));
+    const int music = spaceFolder(FamilySpace, service.familyId("Home"), Music);
+    std::atomic<bool> areAllWaiting{false};
+    service.before({"ContentList"}, [&] { eventually([&] { return areAllWaiting.load(); }); });
+    std::vector<std::thread> threads;
+    for (const auto& [name, folder] : {std::pair("a", files), std::pair("b", files), std::pair("c", music)}) {
+        const auto entry = tree().makeUploadNode(folder, put(name, name), dir.path()).dynamicCast<CloudFile>();
+        entry->setMD5(QCryptographicHash::hash(name, QCryptographicHash::Md5).toHex());
+        entry->askedAt = QDateTime::currentSecsSinceEpoch() - 11 * 60;
+        ASSERT_EQ(tree().addUploadNode({entry}), 0);
+        threads.emplace_back([id = int(entry->id)] { EXPECT_EQ(manager().uploadEx(id), 0); });
+        EXPECT_TRUE(eventually([&] { return entry->status2 == STAGE_HASHING; }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    areAllWaiting = true;
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(songs.tree().size(), 2u);
 }
 
 TEST_F(ClassicTreeTest, APausedUploadGoesOnAndARemovedOneLeavesNothingAtTheService) {

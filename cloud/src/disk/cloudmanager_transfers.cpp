@@ -66,6 +66,8 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
         const auto folder = tree().getCloudFolderById(file->realDownloadId);
         const QString known = sidOf(folder);
         const CloudNetUploadRequestParam target = targetOf(*file);
+        // A family's files and its music can have the same id. listTogether() tells them apart by this type.
+        file->netCatalogType = target.fileType;
         if (file->getpsid() != target.folderID) {  // begin again: a begun upload would go to the old folder
             file->askedAt = 0;
             keepFacts(run->store(), file,

@@ -139,6 +139,26 @@ TEST_F(ClassicFacade, AFolderThatArrivesOnlyInPartIsReportedAsFailed) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
+// If a disk isn't mounted, thousands of files can be missing. After other failures, a worker waits before the next file.
+TEST_F(ClassicFacade, AFileDoesntWaitBecauseAnotherOneIsMissing) {
+    constexpr int Files = 50;
+    makeFolder(Files);
+    service.refuse("01000001", {"IUploadAndDownload", {}, 1, Requests::Always});
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    const auto haveFailed = [&](bool areMissing) {
+        const auto entries = tree().at(uploads());
+        return entries.size() == Files && std::all_of(entries.begin(), entries.end(), [&](const auto& entry) {
+                   return entry->error != 0 && (entry->error == result::FileMissing) == areMissing;
+               });
+    };
+    ASSERT_TRUE(eventually([&] { return haveFailed(false); }));
+    QDir(path("up/a")).removeRecursively();
+    NetClient::setPausePercent(10'000);
+    classic().startAll(1);
+    EXPECT_TRUE(eventually([&] { return haveFailed(true); }));
+    NetClient::setPausePercent(0);
+}
+
 // Another client deletes a folder that is still to be downloaded, and the classic tree forgets it at the next listing.
 // Then only the list of downloads can show that something is missing.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedIsListedAsFailed) {

@@ -538,9 +538,10 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     const int code = int(manager().sendOnly(id, endLater));
     checkError(account, code);
     // Only after a failure the next upload waits. Otherwise the code just means that the file had no run, for example
-    // because its id was queued twice.
+    // because its id was queued twice. It doesn't wait for missing files either: there are thousands if a disk isn't
+    // mounted.
     if (code != 0 && task::state(file->status) == task::State::Held) {
-        nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
+        if (code != result::FileMissing) nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
         RefreshListUI(41, 7);
     }
     return code;

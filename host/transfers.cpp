@@ -89,9 +89,19 @@ Transfers::Folder* Transfers::folderOf(const Task& task) {
     return nullptr;
 }
 
+// Says how many of a folder's failed files aren't printed.
+static void warnOfMore(int failures, const QString& folder) {
+    if (failures > MostReasons)
+        terminal::warn(QStringLiteral("           and %1 more in %2, which \"tasks\" names")
+                           .arg(failures - MostReasons)
+                           .arg(folder));
+}
+
 // Prints each folder that has arrived completely. Prints none if the library has refused a file or folder, because that
 // may lie in any of them.
 void Transfers::reportFolders() const {
+    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
+        warnOfMore(folder->failures, QFileInfo(folder.key()).fileName());
     if (missing.contains({})) return;
     for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
         if (folder->missing.isEmpty())
@@ -152,15 +162,13 @@ void Transfers::report(const Task& task) {
         return asked.contains(task->getlsid()) || !goneBefore.contains(part->getlsid()) || !tasks::isGone(*part);
     };
     const Tasks reasons = filtered(tasks::reasonsOf(task), isNews);
+    const bool isPrinted = !folder || (folder->failures += reasons.size()) <= MostReasons;
     for (const Task& failed : reasons.mid(0, MostReasons)) {
         const Failure failure = tasks::whyFailed(failed, task);
-        terminal::warn("failed     " + failure.message);
+        if (isPrinted) terminal::warn("failed     " + failure.message);
         missing[task->getlsid()] = failure.code;
     }
-    if (reasons.size() > MostReasons)
-        terminal::warn(QStringLiteral("           and %1 more in %2, which \"tasks\" names")
-                           .arg(reasons.size() - MostReasons)
-                           .arg(name));
+    warnOfMore(reasons.size(), name);
 }
 
 // Reports the tasks that have ended since the last call. Returns true if there is nothing left to wait for.

@@ -77,6 +77,7 @@ private:
     struct Folder {
         qint64 size = 0;        // of the files that have arrived
         QSet<QString> missing;  // lsids of the files that have failed or were stopped
+        int failures = 0;       // more than MostReasons aren't printed
     };
     Folder* folderOf(const Task& task);
     void reportFolders() const;

@@ -473,6 +473,11 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"tasks"});
 }
 
+TEST_P(HostRefused, OnlyTenFailedFilesArePrinted) {
+    for (int i = 10; i < 24; ++i) write(QString("tree/bad: %1").arg(i), "text");
+    inSpace({"put", "tree"}, Failure::General, "and 5 more in tree, which \"tasks\" names");
+}
+
 TEST_P(HostRefused, OnlyANewNameHelpsAFolder) {
     write("tree/bad: 3/in/4", "4");
     inSpace({"put", "tree"}, Failure::General, "bad: 3");

@@ -183,6 +183,12 @@ bool Transfers::reportEnded() {
             entry = watched.erase(entry);
             continue;
         }
+        // The service may be storing the file in spite of the stop. Then the answer makes it an uploaded file.
+        if (tasks::is(task::State::Stopped, task) && TaskKeeper::of(task).isAtWork(task)) {
+            ++entry;
+            continue;
+        }
+        if (givenUp.contains(entry.key())) forgetArrived({task});
         const tasks::Standing standing = tasks::standingOf(task);
         if (standing.hasEnded()) report(task);
         const bool isPaused = !standing.isMoving && standing.isHeld && !asked.contains(entry.key());

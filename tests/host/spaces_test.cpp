@@ -185,8 +185,11 @@ TEST_P(HostStoppedLate, TheFileIsReportedAsUploaded) {
     start(stop, {"stop"}, config);
     const QDir notes(path("cloud-host"));
     EXPECT_TRUE(eventually([&] { return !notes.entryList({"stopped-*"}).isEmpty(); }));  // written before the stop
-    isStopped = true;
+    isStopped = !isOfClassicApi;
     EXPECT_EQ(finish(stop).code, 0);
+    // By the classic API, the answer comes only when the service has stored the whole film, which can take long.
+    if (isOfClassicApi) QThread::msleep(1000);
+    isStopped = true;
     const Outcome outcome = finish(put);
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.output.contains("uploaded   film")) << outcome.output.toStdString();

@@ -15,7 +15,8 @@
 
 constexpr qint64 largestQuickSend = 256 * 1024;
 constexpr qint64 largestSentAhead = 32 * 1024;  // the largest file that is worth sending by quickSendAhead()
-constexpr int msForLastAnswer = 3000;  // how long a stopped POST waits for its answer when all bytes have been sent
+// How long a stopped POST waits at least for its answer when all bytes have been sent (see also ClassicUpload::send()).
+constexpr int msForLastAnswer = 3000;
 
 // Sends the file with PUT. goesOn() is called several times a second; false ends the upload.
 CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn);

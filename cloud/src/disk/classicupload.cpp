@@ -284,13 +284,20 @@ qint64 ClassicUpload::send() {
     QMap<QString, QString> headers;
     m_target.client->fillUploadFileHeadEx(headers, request, UploadSource);
     if (!net::mayCarryLogin(request.url)) headers.remove("Authorization");
-    // When the service has all bytes, it stores the file even if the upload is stopped. So a stopped upload waits a
-    // moment for the answer, which tells whether the file has arrived.
+    // When the service has all bytes, it stores the file even if the upload is stopped. So a stopped upload waits for the
+    // answer, which tells whether the file has arrived. For a large film, that takes the service many seconds.
+    // The upload waits only a moment if it has a next run, which finds out by itself: it is paused, or was requested
+    // again. The same holds at a logout, and when the façade or the process ends.
     QElapsedTimer sinceStop;
     const auto mustEnd = [&](bool awaitsAnswer) {
         if (!isStopped()) return false;
         if (!sinceStop.isValid()) sinceStop.start();
-        return !awaitsAnswer || sinceStop.hasExpired(msForLastAnswer);
+        if (!awaitsAnswer) return true;
+        if (!sinceStop.hasExpired(msForLastAnswer)) return false;
+        const TaskBook& book = store().book();
+        const Patience* const patience = Patience::ofThread();
+        const bool hasNextRun = task::state(m_file->status) != task::State::Stopped || book.onItsWay(*m_file);
+        return hasNextRun || book.isShut(Gate::Loading) || (patience && patience->breaksOff(false));
     };
     const bool isSent = request.pos == 0 && m_stamp.size <= largestQuickSend &&
                         quickPost(

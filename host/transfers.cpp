@@ -1,5 +1,6 @@
 #include "host/transfers.h"
 
+#include <QDir>
 #include <QElapsedTimer>
 
 #include "base/async/processend.h"
@@ -61,8 +62,8 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
 
 // Returns the name that an upload has got in the cloud. But while the process is ending, returns the requested name, so
 // that the user needn't wait for the service.
-QString Transfers::nameAtService(const CloudFileBase& sent) const {
-    return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, targetFolder);
+QString Transfers::nameAtService(const CloudFileBase& sent, const RemoteDrive::Item& folder) const {
+    return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, folder);
 }
 
 static void print(const char* outcome, const QString& what, qint64 size) {
@@ -124,6 +125,23 @@ static bool comesTwice(const CloudFileBase& task, TaskKeeper::Kind keeper) {
     return keeper == TaskKeeper::Mounted || (isFolder && !isSharedSpace(task.businessType));
 }
 
+// If a sub-folder was deleted and made again after an interrupted put(), each of the two has a task with the same path.
+// The new one may have come beside the former one in the cloud. Prints its name there.
+void Transfers::reportMadeAgain(const Task& top) const {
+    const TaskKeeper& keeper = TaskKeeper::of(top);
+    const Tasks folders = filtered(keeper.reasonsOf(top), RemoteDrive::isFolder);
+    QHash<QString, int> tasksOf;  // by path
+    for (const Task& folder : folders) ++tasksOf[folder->getlocalPath()];
+    for (const Task& folder : folders) {
+        const Task above = keeper.above(folder);
+        const bool isTwin = tasksOf[folder->getlocalPath()] > 1 && above && tasksOf.value(above->getlocalPath()) < 2;
+        if (!isTwin || same::hasOtherFolder(*folder)) continue;
+        const QString arrived = nameAtService(*folder, above);
+        if (arrived != folder->getname())
+            terminal::print("uploaded   " + QDir().relativeFilePath(folder->getlocalPath()) + " as " + arrived);
+    }
+}
+
 void Transfers::report(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
     const QString name = isUpload ? task->getname() : cloudNames.value(task->getsid(), task->getname());
@@ -154,7 +172,8 @@ void Transfers::report(const Task& task) {
             const bool isReplaced = former.value(path, now) != now;
             return tell(isReplaced ? "replaced" : "downloaded", nameHere(name, QFileInfo(path).fileName()));
         }
-        const QString arrived = asked.contains(task->getlsid()) ? nameAtService(*task) : name;
+        if (asked.contains(task->getlsid())) reportMadeAgain(task);
+        const QString arrived = asked.contains(task->getlsid()) ? nameAtService(*task, targetFolder) : name;
         wouldComeTwice |= arrived != name;  // its name was taken in the cloud: the same command makes one more copy
         return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }

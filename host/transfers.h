@@ -73,6 +73,7 @@ private:
     bool reportEnded();
     bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);
+    void reportMadeAgain(const Task& top) const;
     static void reportPresent(const RemoteDrive::Item& item, const QString& localName);
     struct Folder {
         qint64 size = 0;        // of the files that have arrived
@@ -81,7 +82,7 @@ private:
     };
     Folder* folderOf(const Task& task);
     void reportFolders() const;
-    QString nameAtService(const CloudFileBase& sent) const;
+    QString nameAtService(const CloudFileBase& sent, const RemoteDrive::Item& folder) const;
 
     Workplace place;
     TransferNotes notes;

@@ -618,6 +618,9 @@ TEST_P(HostGone, AFolderThatWasMadeAgainMayHaveFilesOfTheSameNames) {
     const Outcome outcome = run(call({"put", "tree"}), config);
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_FALSE(outcome.problems.contains("left out")) << outcome.problems.toStdString();
+    const bool comesBeside = !space.contains(":") && space != "classic";
+    EXPECT_EQ(outcome.output.contains("uploaded   tree/folder as folder(1)\n"), comesBeside)
+        << outcome.output.toStdString();
     if (space != "classic") inSpace({"tasks"});  // there, the first film may be on another card
 }
 INSTANTIATE_TEST_SUITE_P(Every, HostGone,

@@ -1,11 +1,15 @@
 #include "cache/taskbook.h"
 
+#include <QThread>
 #include <atomic>
 #include <thread>
 
+#include "base/steadyms.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskqueues.h"
+#include "cache/taskspeeds.h"
+#include "cloud/src/cache/speedmeter.h"
 #include "tests/cache/flatstore.h"
 #include "tests/db/diskdbtest.h"
 
@@ -905,4 +909,45 @@ TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {
     book().closeEra(Direction::Up);
     book().endScan(old, 0);
     EXPECT_EQ(root->scanFinished, SCAN_DUE);
+}
+
+TEST(SpeedMeter, ShowsTheLastSecondsAndForgetsThemAfterASilence) {
+    SpeedMeter meter;
+    qint64 now = 0;
+    const auto transfer = [&](qint64 bytesPerSecond, int seconds) {
+        for (int tenth = 0; tenth < 10 * seconds; ++tenth) meter.add(bytesPerSecond / 10, now += 100);
+        return double(meter.value());
+    };
+    EXPECT_TRUE(meter.isSilent(now));
+    EXPECT_NEAR(transfer(1000, 10), 1000, 10);
+    EXPECT_NEAR(transfer(3000, 15), 3000, 200);
+    EXPECT_FALSE(meter.isSilent(now += 4000));
+    EXPECT_TRUE(meter.isSilent(now += 4000));
+    EXPECT_NEAR(transfer(1000, 2), 1000, 10) << "as if it were the first";
+}
+
+TEST_F(TaskBookTest, SmallFilesHaveASpeedTogether) {
+    addScannedFolder();
+    add("at the top");
+    const TaskRunPtr run = TaskRun::take("at the top");
+    int number = 0;
+    const auto finish = [&](int stage, qint64 size, qint64 alreadyThere) {
+        const auto task = add(QString::number(++number), "root").staticCast<CloudFile>();
+        task->size = size;
+        task->status2 = stage;
+        task->transferStartSize = alreadyThere;
+        book().setCurrentSize(task->getlsid(), size);
+    };
+    finish(STAGE_DATA, 1000, 0);
+    const qint64 begin = steadyMs();
+    double sent = 0;
+    while (steadyMs() - begin < 1200) {
+        QThread::msleep(10);
+        finish(STAGE_RAPID, 1 << 30, 0);  // the service had this content
+        finish(STAGE_DATA, 1 << 30, (1 << 30) - 1000);
+        sent += 1000;
+    }
+    const double speed = sent * 1000 / double(steadyMs() - begin);
+    EXPECT_NEAR(double(TaskSpeeds::below(book(), "root", 0)), speed, speed / 3);
+    EXPECT_NEAR(double(TaskSpeeds::ofAll(book(), Direction::Up, 0)), speed, speed / 3);
 }

@@ -307,6 +307,7 @@ public:
 
 private:
     friend class TaskRun;
+    friend struct TaskSpeeds;
     struct Entry;
     struct Family;
     struct Stretch;

@@ -47,6 +47,7 @@ protected:
     bool isStopped() const { return m_run->isRevoked(); }
     void setStage(int stage);
     void reach(qint64 bytes);
+    void continueAt(qint64 bytes);
     // Returns whether the local file's digest is still `known`. `now` is the present digest, or empty if it couldn't be
     // made. If the result is true, stores the file's new stamp, so that the upload can go on.
     bool keepIfSame(const QString& known, const QString& now);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/steadyms.h"
 #include "cache/sameness.h"
 
 using Kind = FolderStatsCounter::Kind;
@@ -101,6 +102,7 @@ void TaskBook::Core::swapTasks(Core& other) {
     std::swap(tops, other.tops);
     lists.swap(other.lists);
     roots.swap(other.roots);
+    std::swap(speeds, other.speeds);
     std::swap(openDownloads, other.openDownloads);
     askedScans.swap(other.askedScans);
     parked.swap(other.parked);
@@ -318,11 +320,25 @@ bool TaskBook::Core::count(Entry& e) {
     list(e);
     const Counted now = measure(e);
     if (now == e.counted) return false;
+    if (now.done > e.counted.done) measureSpeed(e, now.done);
     sumUp(e, -1);
     e.counted = now;
     sumUp(e, 1);
     if (e.root) show(*e.root);
     return true;
+}
+
+// Adds to the speeds what has just been transferred of a file. Bytes that were there before don't count: the transfer may
+// continue an earlier one, or the service may have the content already.
+void TaskBook::Core::measureSpeed(const Entry& e, qint64 done) {
+    const int stage = e.record->status2;
+    const auto file = e.record.dynamicCast<CloudFile>();
+    if (!file || (stage != STAGE_DATA && stage != STAGE_PLACING)) return;
+    const qint64 transferred = done - std::max<qint64>(e.counted.done, file->transferStartSize);
+    if (transferred <= 0) return;
+    const qint64 now = steadyMs();
+    if (e.root) e.root->speed.add(transferred, now);
+    speeds[int(e.direction)].add(transferred, now);
 }
 
 void TaskBook::Core::sumUpList(Entry& e, int sign) {

@@ -11,6 +11,7 @@
 #include "cache/folderstatscounter.h"
 #include "cache/pagerank.h"
 #include "cache/taskstore.h"
+#include "speedmeter.h"
 
 // What one task adds to the sums of the book, and to the sums and pages of the folders above it.
 struct Counted {
@@ -138,7 +139,8 @@ struct TaskBook::Family {
     Family *previousFolder = nullptr, *nextFolder = nullptr;  // its neighbours in the parent's list of folders
     // How many of the pointers Entry::own, parent and root lead here. When the last one goes, the family is deleted.
     int members = 0;
-    Tally tally;  // of all tasks below this top folder
+    Tally tally;       // of all tasks below this top folder
+    SpeedMeter speed;  // of the same tasks
     struct NewestFirst {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->startTime != b->startTime ? a->startTime > b->startTime : a < b;
@@ -202,6 +204,7 @@ struct TaskBook::Core {
     };
     QHash<int, Lists> lists;
     std::map<QString, Entry*> roots;  // the top folders
+    SpeedMeter speeds[2];             // of all files of a direction
     int openDownloads = 0;
     QHash<QString, TaskRun*> runs;  // a run may outlive its task's entry
     QHash<QString, TaskScanPtr> scans;
@@ -246,6 +249,7 @@ struct TaskBook::Core {
     // ---- counting ----
     Counted measure(const Entry& e) const;
     bool count(Entry& e);  // updates all sums from the record; returns whether `counted` has changed
+    void measureSpeed(const Entry& e, qint64 done);  // call this before `counted` gets the new `done`
     template <class Change>
     void change(const QString& lsid, Change change) {  // a step that writes no row and queues no key
         std::lock_guard lock(mutex);

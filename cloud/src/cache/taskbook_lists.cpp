@@ -2,7 +2,9 @@
 #include <algorithm>
 
 #include "base/mapped.h"
+#include "base/steadyms.h"
 #include "bookcore.h"
+#include "cache/taskspeeds.h"
 
 using Kind = FolderStatsCounter::Kind;
 
@@ -21,6 +23,19 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
     sums.unfinished = tally.unfinished();
     sums.stoppedFiles = tally.files[Counted::Stopped];
     return sums;
+}
+
+qint64 TaskSpeeds::below(const TaskBook& book, const QString& root, qint64 sum) {
+    std::lock_guard lock(book.m_core->mutex);
+    const TaskBook::Family* const family = book.m_core->families.value(root);
+    return family && !family->speed.isSilent(steadyMs()) ? family->speed.value() : sum;
+}
+
+qint64 TaskSpeeds::ofAll(const TaskBook& book, cloudcore::Direction direction, qint64 sum) {
+    std::lock_guard lock(book.m_core->mutex);
+    const SpeedMeter& speed = book.m_core->speeds[int(direction)];
+    const bool isKnown = !book.m_core->runs.isEmpty() && !speed.isSilent(steadyMs()) && speed.value() > 0;
+    return isKnown ? speed.value() : sum;
 }
 
 bool TaskBook::hasUnfinished(Direction direction) const {

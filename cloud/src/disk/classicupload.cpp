@@ -56,7 +56,7 @@ qint64 ClassicUpload::resume() {
     if (!canGoOn) return task::ParentMissing;
     if (arrived > m_furthest) resetTries();
     m_furthest = qMax(m_furthest, arrived);
-    reach(arrived);
+    continueAt(arrived);
     keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, state->url}});
     return task::Ok;
 }

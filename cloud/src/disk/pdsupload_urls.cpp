@@ -63,7 +63,7 @@ qint64 PdsUpload::resume() {
         return task::Ok;
     }
     const qint64 code = fetchAddresses(true);
-    reach(m_isSliced ? sumSliceBytes(m_parts.slices, m_stamp.size) : 0);
+    continueAt(m_isSliced ? sumSliceBytes(m_parts.slices, m_stamp.size) : 0);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " name = " << m_file->getname()
                                    << ", updateUploadTaskUrl failed.,  error = " << code;

@@ -281,6 +281,12 @@ void UploadRun::reach(qint64 bytes) {
     store().book().recount(m_lsid);
 }
 
+// The same for bytes that an earlier run or attempt has sent. They don't count for the speed.
+void UploadRun::continueAt(qint64 bytes) {
+    m_file->transferStartSize = bytes;
+    reach(bytes);
+}
+
 bool UploadRun::keepIfSame(const QString& known, const QString& now) {
     const bool isSame = now.compare(known, Qt::CaseInsensitive) == 0 && fileStamp(m_path) == m_stamp;
     if (isSame) {

@@ -8,6 +8,7 @@
 #include "base/mapped.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
+#include "cache/taskspeeds.h"
 #include "cache/taskstatus.h"
 #include "classictree.h"
 #include "facade/icloudbase.h"
@@ -133,6 +134,7 @@ int ICloudBase::h5transferListEx(int userId, int type, int startIndex, int count
     qint64 speedSum = 0;
     if (const int code = groupH5transferListResponse(startIndex, count, type, ids, records, filterCond, speedSum))
         return code;
+    if (type != FinishedList) speedSum = TaskSpeeds::ofAll(tree().entries().book(), directionOfList(type), speedSum);
     answer(text, number,
            QJsonObject{{"userId", mailId},
                        {"type", type},
@@ -247,6 +249,9 @@ void ICloudBase::getSpeedAll(int, qint64& uploadSpeed, qint64& downloadSpeed) {
     uploadSpeed = downloadSpeed = 0;
     for (const auto& file : uploads) uploadSpeed += file->speed;
     for (const auto& file : downloads) downloadSpeed += file->speed;
+    const TaskBook& book = tree().entries().book();
+    uploadSpeed = TaskSpeeds::ofAll(book, Direction::Up, uploadSpeed);
+    downloadSpeed = TaskSpeeds::ofAll(book, Direction::Down, downloadSpeed);
     const bool isBusy = !uploads.isEmpty() || !downloads.isEmpty();
     handleSleepControl(isBusy && m_dormancy ? PreventSleep : AllowSleep);
 }

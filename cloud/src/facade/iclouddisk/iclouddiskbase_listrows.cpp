@@ -85,8 +85,8 @@ ErrOpType errorKind(int type, const CloudFileBase& task) {
 }
 
 void insertSpeed(QJsonObject& row, const QString& text, qint64 speed, const Progress& progress, bool isSizeKnown) {
-    row["speed"] = text;
-    if (isSizeKnown && speed > 0 && progress.left() > 0)
+    row["speed"] = text;  // empty if the task is paused
+    if (isSizeKnown && !text.isEmpty() && speed > 0 && progress.left() > 0)
         row["expectLeftTime"] = std::max<qint64>(1, progress.left() / speed);
 }
 

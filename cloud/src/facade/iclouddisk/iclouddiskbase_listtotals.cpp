@@ -2,6 +2,7 @@
 #include "base/steadyms.h"
 #include "cache/cache.h"
 #include "cache/taskkeys.h"
+#include "cache/taskspeeds.h"
 #include "facade/iclouddiskbase.h"
 #include "listedtasks.h"
 #include "mount/cloudmountcache.h"
@@ -23,7 +24,7 @@ qint64 speedBelow(const FilePtr& folder, bool isUpload, bool& isActive) {
         isActive = true;
         sum += file->speed;
     }
-    return sum;
+    return isActive ? TaskSpeeds::below(cache().book(), folder->getlsid(), sum) : 0;
 }
 
 }  // namespace
@@ -76,15 +77,16 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         });
     }
     QString text;
-    qint64 speed = 0;
+    qint64 speed = 0, ownSum = 0, mountedSum = 0;
     for (const FilePtr& file : filesInWork(book, direction)) {
         if (file->accountId != userId) continue;
         calcuSpeed(file, text, speed);
-        speedSum += speed;
+        ownSum += speed;
         sums.busy += isUploadInFlight(file);
     }
     for (const FilePtr& file : filesInWork(mountedBook, direction))
-        if (file->accountId == userId) speedSum += file->speed;
+        if (file->accountId == userId) mountedSum += file->speed;
+    speedSum += TaskSpeeds::ofAll(book, direction, ownSum) + TaskSpeeds::ofAll(mountedBook, direction, mountedSum);
     totalBytes += sums.total;
     remainingBytes += sums.left;
     idle = !sums.busy && !sums.pausing;
@@ -99,9 +101,11 @@ void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
     uploadSpeed = downloadSpeed = 0;
     int count = 0;
     for (const TaskBook* book : {&cache().book(), &CloudMountCache::instance()->book()})
-        for (const Direction direction : {Direction::Up, Direction::Down})
-            for (const FilePtr& file : filesInWork(*book, direction))
-                (direction == Direction::Up ? uploadSpeed : downloadSpeed) += file->speed, count++;
+        for (const Direction direction : {Direction::Up, Direction::Down}) {
+            qint64 sum = 0;
+            for (const FilePtr& file : filesInWork(*book, direction)) sum += file->speed, count++;
+            (direction == Direction::Up ? uploadSpeed : downloadSpeed) += TaskSpeeds::ofAll(*book, direction, sum);
+        }
     const qint64 now = steadyMs();
     if ((uploadSpeed || count) && now - m_lastUploadSpeedTick < PageLifeMs) uploadSpeed = m_lastUploadSpeed;
     if (downloadSpeed && now - m_lastDownloadSpeedTick < PageLifeMs) downloadSpeed = m_lastDownloadSpeed;

@@ -46,6 +46,7 @@ struct Meaning {
 
 const char* const textOfTooLarge = QT_TRANSLATE_NOOP("CloudError", "The file is larger than your membership allows.");
 const char* const textOfForbidden = QT_TRANSLATE_NOOP("CloudError", "The name contains words that aren't allowed.");
+const char* const textOfTaken = QT_TRANSLATE_NOOP("CloudError", "This name is taken.");
 const char* const textOfGoneFile = QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud.");
 const char* const textOfGoneTarget =
     QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud.");
@@ -62,7 +63,8 @@ const Meaning meanings[] = {
      Below,
      Kind::InvalidName,
      {NameInvalid, 1809010001, 1909011999, ParameterRefused, 1909011529}},
-    {nullptr, Below, Kind::Other, {SpaceIsGone, NameTakenInGroup}},
+    {nullptr, Below, Kind::Other, {SpaceIsGone}},
+    {textOfTaken, Below, Kind::Other, {NameTakenInGroup}},
     {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."),
      Task,
      Kind::Other,
@@ -158,6 +160,7 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The file has changed in the cloud meanwhile."), Nothing, Kind::Other, {606}},
     {QT_TRANSLATE_NOOP("CloudError", "The file was damaged on its way."), Nothing, Kind::Other, {617}},
     {QT_TRANSLATE_NOOP("CloudError", "The file is empty."), Nothing, Kind::Other, {FileEmpty}},
+    {textOfTaken, Nothing, Kind::Other, {200000409}},
     {QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."),
      Nothing,
      Kind::Other,

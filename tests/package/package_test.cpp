@@ -173,23 +173,24 @@ static QString buildPages(const QTemporaryDir& dir) {
         "CloudFileBasePtr entry, QJsonValue row, QStringList words, qint64 code) {\n" +
         others + "return code;\n}\n";
 
-    QByteArray early, calls = "printList(FinishedList);\n";  // above and below the line with loadListData()
-    for (const auto& [page, name, call, into] :
-         {std::tuple("backups-family", "backUpToFamily", "return backUpToFamily(words[2], words[5]);", &early),
-          {"families", "share", "return share(words[2], words[5], words[6]);", &calls}}) {
-        EXPECT_TRUE(readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page)).contains(call)) << call;
-        *into += QByteArray("if (words[4] == \"") + name + "\") " + call + '\n';
-    }
+    const QByteArray share = "return share(words[2], words[5], words[6]);";
+    EXPECT_TRUE(readFile(CLOUD_SOURCE "/docs/host/families.md").contains(share));
+    const QByteArray calls = "printList(FinishedList);\nif (words[4] == \"share\") " + share + R"(
+        if (words[4] == "replaceFile") {
+            QVector<CloudFileBasePtr> top;
+            listFolder(words[2], "/", top);
+            return replaceFile(words[2], "/", top.value(0), words[5]) == 0 ? 0 : 1;
+        }
+)";
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
     writeFile(
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
-    const QByteArray load = "    disk.loadListData();", next = "    if (!rows(UploadList).isEmpty()";
-    writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
-                                                  .replace(load, early + load)
-                                                  .replace(next, calls + next)
-                                                  .replace("int main(", functions.toUtf8() + "int main("));
+    const QByteArray next = "    if (!rows(UploadList).isEmpty()";  // below the line with loadListData()
+    writeFile(
+        dir.filePath("source/main.cc"),
+        readFile(first + "main.cc").replace(next, calls + next).replace("int main(", functions.toUtf8() + "int main("));
     return build(dir.filePath("source"), dir) + "/transfers";
 }
 
@@ -211,39 +212,13 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     EXPECT_TRUE(said.contains("/sub/a:b: The name isn't valid.")) << said.constData();
     EXPECT_TRUE(said.contains(dir.filePath("Trips").toUtf8() + '\n')) << "printList: " << said.constData();
 
-    // The backup says which files are missing. It replaces what has changed, but leaves the files of others alone.
-    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data of backups")));
-    QStringList backup = words + QStringList("unused");
-    backup[3] = "backUpToFamily";
-    const QByteArray missing = dir.filePath("Trips/sub/a:b").toUtf8() + ": The name isn't valid.\n";
-    service.fail(503, {"/createCloudDoc"});  // the first try to make the folder for backups
-    const QByteArray report = run(program, backup, 1);
-    EXPECT_TRUE(report.contains(missing) && report.count("a:b") == 1) << report.constData();
-    QFile::remove(dir.filePath("Trips/sub/a:b"));
-    writeFile(dir.filePath("Trips/sub/file"), "changed");
-    writeFile(dir.filePath("Trips/new"), "text");
-    run(program, backup);
-    const QString own = QString(Cloud::Account) + " on " + QSysInfo::machineHostName() + "/Trips/";
-    EXPECT_EQ(family.read(own + "sub/file"), "changed");
-    EXPECT_EQ(family.read(own + "new"), "text");
-    EXPECT_FALSE(family.has(own + "sub/file(1)"));
-    EXPECT_EQ(family.read("Trips/sub/file"), noise(5_MiB));
-
-    // If files change after a kill, none comes twice.
-    const auto writeMany = [&](int seed) {
-        for (int i = 0; i < 240; ++i)
-            writeFile(dir.filePath(QStringLiteral("Trips/%1/%2").arg(i % 8).arg(i)), noise(20000, seed + i));
-    };
-    writeMany(1);
-    const size_t before = family.tree().size();
-    QProcess process;
-    process.start(program, backup);
-    while (family.tree().size() < before + 150 && !process.waitForFinished(10)) continue;
-    process.kill();
-    process.waitForFinished();
-    writeMany(1000);
-    run(program, backup);
-    for (const auto& [path, content] : family.tree()) EXPECT_EQ(path.find("(1)"), std::string::npos) << path;
+    // A replaced file keeps its old content as an earlier version.
+    service.put("film", "old");
+    const std::string old = service.tree()["film"];
+    writeFile(dir.filePath("new film"), noise(20_MiB, 1));
+    run(program, words.mid(0, 3) << "replaceFile" << dir.filePath("new film") << "unused");
+    EXPECT_EQ(service.read("film"), noise(20_MiB, 1));
+    EXPECT_EQ(service.drive().former("film"), old);
 }
 
 // The program for backups has functions that pages explain, too. `end` is the text below them on the page.
@@ -252,7 +227,7 @@ static void expectSameFunctions(const QString& program) {
                                     {"setup", "static std::atomic"},
                                     {"errors", "```"},
                                     {"cloud-files", "```"},
-                                    {"uploads", "```"}}) {
+                                    {"families", "// Uploads a local folder"}}) {
         const QString text = readFile(QString(CLOUD_SOURCE "/docs/host/%1.md").arg(page));
         const QString code = text.section("```cpp\n", 1, 1).section(end, 0, 0);
         const QString functions = code.section(QRegularExpression("#include.*\n"), -1).trimmed();
@@ -269,42 +244,53 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     writeFile(dir.filePath("source/main.cc"), QByteArray(code).replace("QThread::sleep(60)", "QThread::msleep(200)"));
     writeFile(dir.filePath("source/CMakeLists.txt"), readFile(source + "CMakeLists.txt"));
     const QString program = build(dir.filePath("source"), dir) + "/backup";
-    const QString film = "Backup of " + QSysInfo::machineHostName() + dir.filePath("Trips/film");
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));
     Cloud service;
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
     const QStringList backup{dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("Trips")};
+    const QStringList toFamily = backup + QStringList("family");
+    const Drive family = service.family("Home");
     for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
-    writeFile(dir.filePath("Trips/film"), noise(20_MiB, 1));
-    const auto expectAll = [&] {
+    // Leaves out the files that got a date in their names, because they have changed here since.
+    const auto expectAll = [&](const Drive& drive) {
+        const std::string trips = dir.filePath("Trips/").toStdString();
         FileTree copy;
-        const size_t top = film.size() - 4;  // without "film"
-        for (const auto& [path, content] : service.tree())
-            if (path.size() > top) copy[path.substr(top)] = content;
+        for (const auto& [path, content] : drive.tree()) {
+            const size_t at = path.find(trips);
+            if (at != std::string::npos && path.find(" until ") == std::string::npos)
+                copy[path.substr(at + trips.size())] = content;
+        }
+        copy.erase("");  // the folder itself
         EXPECT_EQ(copy, localTree(dir.filePath("Trips")));
     };
 
-    // After a kill the next run goes on. Only one runs at a time.
-    service.stallAfter(5_MiB);
+    // After a kill the next run goes on. A file that was changed meanwhile doesn't come twice. Only one runs at a time.
     QProcess process;
-    process.start(program, backup);
-    while (service.connectionsEnded() == 0 && !process.waitForFinished(10)) continue;
-    EXPECT_TRUE(run(program, backup, 1).contains("Another backup is running."));
-    process.kill();
-    process.waitForFinished();
-    service.clearFaults();
+    for (const bool isForFamily : {false, true}) {
+        const QStringList& words = isForFamily ? toFamily : backup;
+        writeFile(dir.filePath("Trips/film"), noise(20_MiB, isForFamily));
+        service.stallAfter(5_MiB);
+        process.start(program, words);
+        while (service.connectionsEnded() == 0 && !process.waitForFinished(10)) continue;
+        EXPECT_TRUE(run(program, words, 1).contains("Another backup is running."));
+        process.kill();
+        process.waitForFinished();
+        service.clearFaults();
+        for (int i = 0; i < 40; ++i)
+            writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i + 10 + isForFamily));
+        run(program, words);
+        expectAll(isForFamily ? family : service.drive());
+    }
     run(program, backup);
-    expectAll();
 
-    // It waits for the end of an outage, also before the login. A file that it replaces keeps its old content as an
-    // earlier version.
+    // It waits for the end of an outage, also before the login. It keeps the old content of changed files.
     for (const int outage : {1, 2, 3}) {
         const std::string old = localContent(dir.filePath("Trips/film"));
         writeFile(dir.filePath("Trips/film"), noise(20_MiB, outage + 1));
         for (int i = 0; i < 40; ++i)
             writeFile(dir.filePath(QStringLiteral("Trips/%1/%2").arg(outage * 10).arg(i)), noise(i + 50));
         if (outage == 1) service.fail(503, {"/file/", {}, 6, Requests::Always});
-        if (outage == 2) service.resetAfter(3_MiB, {{}, {}, 1, Requests::Always});
+        if (outage == 2) service.fail(503, {"/upload/", {}, 1, Requests::Always});
         if (outage == 3) service.fail(503, {"/user/login", {}, 1, Requests::Always});
         process.start(program, backup);
         QByteArray said;
@@ -313,14 +299,18 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
         service.clearFaults();
         process.waitForFinished(900000);
         EXPECT_EQ(process.exitCode(), 0) << said.constData() << process.readAllStandardError().constData();
-        expectAll();
-        EXPECT_EQ(service.drive().former(film), old);
+        run(program, toFamily);
+        for (const Drive& drive : {service.drive(), family}) {
+            expectAll(drive);
+            const FileTree tree = drive.tree();
+            EXPECT_TRUE(std::any_of(tree.begin(), tree.end(), [&](const auto& each) { return each.second == old; }));
+        }
     }
     service.forgetRequests();
     service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.hashAlgorithm = "sha1"; });
     service.fail(503, {"/file/list", {}, 3});  // a single failure mustn't end the backup of a folder
     run(program, backup);
-    EXPECT_EQ(service.requests("/file/create"), film.count('/')) << "only for the folders above the copy's files";
+    EXPECT_EQ(service.requests("/file/create"), dir.filePath("Trips/film").count('/')) << "only for the folders above";
 
     // If the password changes while it runs, it can't log in again.
     writeFile(dir.filePath("Trips/new film"), noise(20_MiB, 9));
@@ -331,9 +321,9 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     EXPECT_TRUE(run(program, backup, 1).contains("/new film: Your login is no longer valid."));
     service.addAccount(Cloud::Account, Cloud::Password);
     run(program, backup);
-    expectAll();
+    expectAll(service.drive());
 
-    // It names each file that it can't send, also in a folder that can't be sent. Links don't make it fail.
+    // It names each file and folder that it can't send. Links don't make it fail.
     QFile::link("film", dir.filePath("Trips/link"));
     const std::string latin = dir.filePath("Trips/gr").toStdString() + "\xfcn";  // not valid as UTF-8
     std::filesystem::create_directory(latin);
@@ -341,7 +331,7 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     writeFile(dir.filePath("Trips/a:b/in.jpg"), "text");
     writeFile(dir.filePath("Trips/0/c:d"), "text");
     const QByteArray said = run(program, backup, 1);
-    for (const char* name : {"n: ", "n/in.jpg: ", "/a:b: ", "/a:b/in.jpg: ", "/0/c:d: ", "/link: "})
+    for (const char* name : {"n: ", "/a:b: ", "/0/c:d: ", "/link: "})
         EXPECT_EQ(said.count(name), 1) << name << " in " << said.constData();
     std::filesystem::remove_all(latin);  // QTemporaryDir can't
     QDir(dir.filePath("Trips/a:b")).removeRecursively();

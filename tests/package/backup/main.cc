@@ -1,5 +1,6 @@
-// backup SETTINGS ACCOUNT PASSWORD FOLDER
-// Backs the folder up to the personal disk. Sends only what is new or has changed. Names all files that are missing.
+// backup SETTINGS ACCOUNT PASSWORD FOLDER [family]
+// Backs the folder up to the personal disk, or to the user's first family. Sends only what is new or has changed, and
+// replaces nothing in the cloud. Names all files and folders that are missing.
 #include <QCoreApplication>
 #include <QDir>
 #include <QJsonArray>
@@ -21,11 +22,14 @@
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
 #include "db/clouddiskdb.h"
+#include "disk/clouddiskmanager.h"
 #include "facade/iclouddisk.h"
+#include "net/classic/cloudnet.h"
 #include "net/cloudnetfactory.h"
 #include "platform/filetruth.h"
 #include "schedule/retrytaskregistry.h"
 
+namespace fs = std::filesystem;
 using namespace cloudcore;  // for the names in facade/transferlists.h, such as UploadList
 
 static int fail(const QString& what, const QString& why) {
@@ -175,82 +179,97 @@ static qint64 listFolder(const QString& account, const QString& folderId, QVecto
     return code;
 }
 
-// Uploads files and folders to a folder of the personal disk. The paths must be absolute.
-static int upload(QVector<QString> paths, const QString& folderId = "/") {  // "/" is the top of the disk
-    QVector<QString> results;
-    const QString batch = QUuid::createUuid().toString();
-    return ICloudDisk::instance()->h5UploadEx(folderId, user(), paths, results, PersonalSpace, 0, {}, {}, 0, batch, {},
-                                              {}, 0, {}, {}, 0, {});
+// Sets `id` to that of the user's first family. It stays empty if there is none. Returns 0 or an error code.
+static qint64 firstFamily(const QString& account, QString& id) {
+    const auto client = CloudNetFactory::create(account, FamilySpace, {});
+    if (!client) return 1;  // the login has ended
+    QVector<CloudFileBasePtr> families;
+    int total = 0;
+    const qint64 code = client->queryList(families, total, {}, 1, 100);  // page 1 with up to 100 families
+    if (!families.isEmpty()) id = families[0]->getsid();
+    return code;
 }
 
-// Gives a file on the personal disk new content. The old content remains until all of the new one has arrived, and then
-// as an earlier version. `old` is the file's entry in a listing. Returns 0 or an error code.
-static qint64 replaceFile(const QString& account, const QString& folderId, const CloudFileBasePtr& old,
-                          const QString& path) {
-    const auto drive = CloudNetFactory::pdsCreate(account, PersonalPds, {});
-    if (!drive) return 1;  // the login has ended
-    CloudNetUploadRequestPDSParam file;
-    file.fileId = old->getsid();
-    file.folderID = folderId;
-    file.localPath = path;
-    file.size = QFileInfo(path).size();
-    const FileStamp stamp = fileStamp(path);
-    QVector<SliceUploadInfo> parts;
-    CloudNetUploadPDSResponse upload;
-    if (file.size > 0) upload.sliceQueue = &parts;  // the library divides the file into parts
-    qint64 code = persist([&] { return drive->getUploadFilePDSUrl(file, upload); });
-    if (code != 0 || upload.m_bRapidUpload || upload.m_bExist) return code;  // the service may have the new content
-    if (parts.isEmpty()) parts.resize(1), parts[0].rangeEnd = -1;  // an empty file is sent as a part without bytes
-    for (int i = 0; code == 0 && i < parts.size(); ++i) {
-        parts[i].useCdn = false;
-        code = persist([&] {  // addresses expire, so each try asks for a new one
-            const qint64 refused =
-                drive->getUploadUrl(upload, parts[i].uploadUrl, path, file.size, {i}, PersonalSpace, {});
-            CloudNetUploadFilePDSRequest unused;
-            return refused != 0 ? refused : drive->multipartUpload(path, unused, parts[i], {}, true);
-        });
+// Lists a folder of a family. `folder` is its entry in the list of the folder above it, or null for the top of the
+// family. Adds its files and folders to `entries`. Returns 0 or an error code.
+static qint64 listFamily(const QString& account, const QString& familyId, const CloudFileBasePtr& folder,
+                         QVector<CloudFileBasePtr>& entries) {
+    const auto client = CloudNetFactory::create(account, FamilySpace, {});
+    if (!client) return 1;
+    CloudContentReqBase listing;
+    listing.cloudID = familyId;
+    if (folder) listing.catalogID = folder->getsid(), listing.path = folder->getserverFilePath();
+    qint64 code = 0;
+    for (int total = 1; code == 0 && listing.range.begin() <= total; ++listing.range.toPage) {
+        listing.startNumber = listing.range.begin();  // only groups need these two numbers
+        listing.endNumber = listing.range.end();
+        code = client->queryContentList(listing, entries, total, nullptr);  // adds up to 100 entries
     }
-    if (code == 0 && fileStamp(path) != stamp) code = result::FileChanged;  // the parts may not fit together
-    return code != 0 ? code : persist([&] { return drive->uploadComplete(upload, PersonalSpace); });
+    return code;
 }
 
-namespace fs = std::filesystem;
+static QString family;  // the id of the family that gets the backup; empty: the personal disk gets it
 
-// Makes a folder on the personal disk, unless it's there. Sets `id` to its id. Returns 0 or an error code.
-static qint64 makeFolder(const QString& account, const QString& parentId, const QString& name, QString& id) {
+// Lists a folder in the cloud. `folder` is its entry. Returns 0 or an error code.
+static qint64 listCopy(const QString& account, const CloudFileBasePtr& folder, QVector<CloudFileBasePtr>& entries) {
+    entries.clear();  // an earlier try may have listed a part
+    return family.isEmpty() ? listFolder(account, folder->getsid(), entries)
+                            : listFamily(account, family, folder, entries);
+}
+
+// Makes a folder in the cloud, unless it's there. `parent` is the entry of the folder above it, or null for the top.
+// Sets `made` to the folder's entry. Returns 0 or an error code.
+static qint64 makeFolder(const QString& account, CloudFileBasePtr parent, const QString& name, CloudFileBasePtr& made) {
+    auto folder = QSharedPointer<CloudFolder>::create();
+    made = folder;
+    if (!family.isEmpty()) {
+        const auto client = CloudNetFactory::create(account, FamilySpace, {});
+        opCloudContentReq wanted;
+        wanted.cloudID = family;
+        if (parent) wanted.path = parent->getserverFilePath();
+        wanted.newCatalogName = name;
+        wanted.manualRename = 2;  // take the folder that is there
+        return client ? persist([&] { return client->createCatalog(wanted, folder); }) : 1;
+    }
     const auto drive = CloudNetFactory::pdsCreate(account, PersonalPds, {});
     if (!drive) return 1;  // the login has ended
     CloudNetUploadRequestPDSParam wanted;
     wanted.type = "folder";
-    wanted.folderID = parentId;
+    wanted.folderID = parent ? parent->getsid() : "/";
     wanted.localPath = name;
-    CloudNetUploadPDSResponse folder;
-    const qint64 code = persist([&] { return drive->createCatalog(wanted, folder, true); });
-    id = folder.m_strFileId;
+    CloudNetUploadPDSResponse answer;
+    const qint64 code = persist([&] { return drive->createCatalog(wanted, answer, true); });
+    folder->setsid(answer.m_strFileId);
     return code;
 }
 
-static bool isSame(const QString& path, const CloudFile& there) {
-    const QString hash = there.getHASH();  // SHA-1 has 40 digits, SHA-256 has 64: the service has chosen one of them
-    const auto kind = hash.size() == 40 ? QCryptographicHash::Sha1 : QCryptographicHash::Sha256;
-    return QFileInfo(path).size() == there.size && FileHash(path, kind).compare(hash, Qt::CaseInsensitive) == 0;
+// Gives a file in the cloud a name with the date, such as "Notes until 2027-01-31 18-30-00.txt". Then a changed file
+// can get the old name. Returns 0 or an error code.
+static qint64 setAside(const QString& account, const CloudFile& old) {
+    const QString name = old.getname(), date = QDateTime::currentDateTime().toString("' until 'yyyy-MM-dd hh-mm-ss");
+    const int dot = name.lastIndexOf('.'), end = dot > 0 ? dot : name.size();
+    const QString newName = name.left(qMin(end, 200)) + date + name.mid(end);  // the service takes 255 characters
+    if (!family.isEmpty()) {
+        H5RenameParam file{account, FamilySpace, family, old.getsid(), newName, 0, false, old.getserverParentPath()};
+        QString unused;
+        return CloudDiskManager::instance()->h5RenameContent(file, unused);
+    }
+    const auto classic = CloudNetFactory::create(account, PersonalSpace, {}).dynamicCast<CloudNet>();
+    return classic ? classic->renameContent(old.getsid(), newName) : 1;
 }
 
-// Lists a local folder. QDir would leave out names that aren't valid UTF-8.
-static std::vector<fs::path> list(const fs::path& dir, std::error_code& error) {
-    std::vector<fs::path> found;
-    for (fs::directory_iterator next(dir, error), end; !error && next != end; next.increment(error))
-        found.push_back(next->path());
-    return found;
-}
-
-// Names a file or folder that can't be backed up, and everything in it. Returns the number of names.
-static int failAll(const fs::path& path, const QString& why) {
-    int count = fail(QFile::decodeName(path.c_str()), why);
-    std::error_code error;
-    if (!fs::is_directory(fs::symlink_status(path, error))) return count;
-    for (const fs::path& each : list(path, error)) count += failAll(each, "Its folder can't be backed up.");
-    return count;
+// Sets a file in the cloud aside if the local file has other content. Then `isChanged` becomes true. Returns 0 or an
+// error code.
+static qint64 setAsideIfChanged(const QString& account, const CloudFile& there, const QString& path, bool& isChanged) {
+    const QString old = family.isEmpty() ? there.getHASH() : there.getMD5();
+    const auto kind = old.size() == 32   ? QCryptographicHash::Md5
+                      : old.size() == 40 ? QCryptographicHash::Sha1
+                                         : QCryptographicHash::Sha256;
+    const FileStamp stamp = fileStamp(path);
+    const QString now = FileHash(path, kind);  // empty if the file can't be read, or changes meanwhile
+    if (now.isEmpty()) return fileStamp(path) == stamp ? result::FileUnreadable : result::FileChanged;
+    isChanged = now.compare(old, Qt::CaseInsensitive) != 0;
+    return isChanged ? persist([&] { return setAside(account, there); }) : 0;
 }
 
 // Waits until all uploads have ended, and tries again what has failed. Returns false if files are missing.
@@ -260,14 +279,20 @@ static bool finishUploads() {
 }
 
 // Uploads new files in the background. Returns the number of problems.
-static int sendNew(const QVector<QString>& paths, const QString& folderId) {
+static int sendNew(const QVector<QString>& paths, const CloudFileBasePtr& folder) {
     int problems = 0;
     for (int i = 0; i < paths.size(); i += 10000) {  // the library takes up to 50,000 files at the same time
         const QVector<QString> some = paths.mid(i, 10000);
-        int code = upload(some, folderId);
+        const auto upload = [&] {
+            QVector<QString> files = some, unused;
+            return ICloudDisk::instance()->h5UploadEx(
+                folder->getsid(), user(), files, unused, family.isEmpty() ? PersonalSpace : FamilySpace, 0, {}, family,
+                0, QUuid::createUuid().toString(), {}, {}, 0, {}, {}, 0, folder->getserverFilePath());
+        };
+        int code = upload();
         if (code == result::TooManyTasks) {
             problems += !finishUploads();
-            code = upload(some, folderId);
+            code = upload();
         }
         for (const QString& path : some)
             if (code != 0) problems += fail(path, code);
@@ -275,20 +300,24 @@ static int sendNew(const QVector<QString>& paths, const QString& folderId) {
     return problems;
 }
 
-// Brings a folder of the personal disk up to date with the local folder `dir`. New files are uploaded in the
-// background. Names what can't be sent, and returns the number of problems.
-static int sendChanges(const QString& account, const QString& folderId, const QString& dir) {
+// Brings a folder in the cloud up to date with the local folder `dir`. New files are uploaded in the background. Names
+// what can't be sent, and returns the number of problems.
+static int sendChanges(const QString& account, const CloudFileBasePtr& folder, const QString& dir) {
     std::printf("Comparing %s\n", qPrintable(dir));
     QVector<CloudFileBasePtr> entries;
-    const qint64 listed = persist([&] { return entries.clear(), listFolder(account, folderId, entries); });
-    if (listed != 0)
-        return failAll(QFile::encodeName(dir).data(), CloudErrorDescription(listed, ErrOpNone, NodeFolder));
+    const qint64 listed = persist([&] { return listCopy(account, folder, entries); });
+    if (listed != 0) return fail(dir, listed);
     QHash<QString, CloudFileBasePtr> there;
     for (const CloudFileBasePtr& entry : entries) there[entry->getname()] = entry;
     QVector<QString> added;
     std::error_code error;
-    const std::vector<fs::path> all = list(QFile::encodeName(dir).data(), error);
+    std::vector<fs::path> all;  // QDir would leave out names that aren't valid UTF-8
+    for (fs::directory_iterator next(QFile::encodeName(dir).data(), error), end; !error && next != end;)
+        all.push_back(next->path()), next.increment(error);
     int problems = error ? fail(dir, QString::fromStdString(error.message())) : 0;
+    std::error_code unused;
+    std::stable_partition(all.begin(), all.end(),
+                          [&](const fs::path& here) { return !fs::is_directory(fs::symlink_status(here, unused)); });
     for (const fs::path& here : all) {
         const QString path = QFile::decodeName(here.c_str()), name = QFileInfo(path).fileName();
         const fs::file_status kind = fs::symlink_status(here, error);
@@ -301,44 +330,46 @@ static int sendChanges(const QString& account, const QString& folderId, const QS
         } else if (isFolder && QFileInfo(path) == QFileInfo(DbBase::dataFolder())) {
             std::printf("%s: left out, as this program writes to it all the time\n", qPrintable(path));
         } else if (QFile::encodeName(path) != here.c_str()) {
-            problems += failAll(here, "The name isn't valid UTF-8. Please rename it.");
+            problems += fail(path, "The name isn't valid UTF-8. Please rename it.");
         } else if (entry && isFolder == !file.isNull()) {
-            problems += failAll(here, "The cloud has a file or folder of another kind with this name.");
+            problems += fail(path, "The cloud has a file or folder of another kind with this name.");
         } else if (isFolder) {
-            QString id = entry ? entry->getsid() : QString();
-            if (!entry) code = makeFolder(account, folderId, name, id);
-            if (code == 0) problems += sendChanges(account, id, path);
-        } else if (!QFileInfo(path).isReadable()) {
-            code = result::NoPermission;
-        } else if (!entry) {
-            added << path;
-        } else if (!isSame(path, *file)) {
-            code = replaceFile(account, folderId, entry, path);
+            // Changed files have only their old content in the cloud now, under other names. So don't let them wait until
+            // all sub-folders have been compared.
+            problems += sendNew(std::exchange(added, {}), folder);
+            CloudFileBasePtr copy = entry;
+            if (!entry) code = makeFolder(account, folder, name, copy);
+            if (code == 0) problems += sendChanges(account, copy, path);
+        } else {
+            bool isNew = !file;
+            if (file) code = setAsideIfChanged(account, *file, path, isNew);
+            if (code == 0 && isNew) added << path;
         }
-        if (code != 0)
-            problems += failAll(here, CloudErrorDescription(code, ErrOpUpload, isFolder ? NodeFolder : NodeFile));
+        if (code != 0) problems += fail(path, code);
     }
-    return problems + sendNew(added, folderId);
+    return problems + sendNew(added, folder);
 }
 
-// Brings the personal disk's copy of a local folder up to date. Returns true if everything has arrived.
+// Brings the copy of a local folder up to date. Returns true if everything has arrived.
 static bool backUp(const QString& account, const QString& folder) {
     keepTrying(UploadList);  // finishes the uploads of an interrupted run, so that none is doubled
     // The others can't arrive any more. If their files are still there, sendChanges() finds them.
     ICloudDisk::instance()->h5OperateTransferEx(user(), UploadList, StopAll, QVector<QString>(), {}, 0, {});
-    QString id;
-    qint64 code = makeFolder(account, "/", "Backup of " + QSysInfo::machineHostName(), id);
+    const QString computer = "Backup of " + QSysInfo::machineHostName();
+    CloudFileBasePtr copy;
+    qint64 code = makeFolder(account, {}, family.isEmpty() ? computer : computer + " by " + account, copy);
     for (const QString& name : folder.split('/', Qt::SkipEmptyParts))
-        if (code == 0) code = makeFolder(account, id, name, id);
+        if (code == 0) code = makeFolder(account, copy, name, copy);
     if (code != 0) return fail(folder, code), false;
-    const int problems = sendChanges(account, id, folder);
+    const int problems = sendChanges(account, copy, folder);
     return finishUploads() && problems == 0;
 }
 
 int main(int argc, char** argv) {
     const QCoreApplication app(argc, argv);
     const QStringList words = app.arguments();
-    if (words.size() != 5) return fail("usage", "backup SETTINGS ACCOUNT PASSWORD FOLDER");
+    const bool isForFamily = words.value(5) == "family";
+    if (words.size() != (isForFamily ? 6 : 5)) return fail("usage", "backup SETTINGS ACCOUNT PASSWORD FOLDER [family]");
     const QString folder = QDir(words[4]).absolutePath();
     // A disk that isn't mounted looks like an empty folder.
     if (QDir(folder).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
@@ -365,6 +396,11 @@ int main(int argc, char** argv) {
     while (!AccountInterface::loginAccount(words[2], result, login, "backup", true)) {
         if (!result.undecided) return fail(words[2], reasonOf(result));
         waitAMinute(result.getNumCode());
+    }
+    if (isForFamily) {
+        const qint64 code = persist([&] { return firstFamily(words[2], family); });
+        if (code != 0) return fail("families", code);
+        if (family.isEmpty()) return fail("families", "You are in none.");
     }
     ICloudDisk::instance()->loadListData();  // the uploads of an interrupted run go on now
 

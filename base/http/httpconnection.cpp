@@ -1,5 +1,7 @@
 #include "base/http/httpconnection.h"
 
+#include <netinet/tcp.h>
+
 #include <QRegularExpression>
 #include <algorithm>
 #include <chrono>
@@ -142,6 +144,14 @@ bool useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quin
     return true;
 }
 
+// Lets the system give up an address that doesn't answer within three seconds. Then libcurl tries the server's next one.
+// By itself, libcurl would spend half of the time to connect on the first address.
+int tryOnlyBriefly(void*, curl_socket_t socket, curlsocktype) {
+    const int repeats = 1;
+    ::setsockopt(socket, SOL_TCP, TCP_SYNCNT, &repeats, sizeof repeats);
+    return CURL_SOCKOPT_OK;
+}
+
 void trustCertificates(CURL* curl) {
     const QString extra = extraCaFile();
     if (extra.isEmpty()) return;  // libcurl trusts the system's certificates by default
@@ -241,7 +251,14 @@ void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
 
 int HttpConnection::perform() {
     if (!curl) return addressProblem;
-    const CURLcode code = curl_easy_perform(curl);
+    curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, &tryOnlyBriefly);
+    CURLcode code = curl_easy_perform(curl);
+    long systemError = 0;
+    curl_easy_getinfo(curl, CURLINFO_OS_ERRNO, &systemError);
+    if (code != CURLE_OK && !isConnected && systemError == ETIMEDOUT) {  // maybe the line is only slow
+        curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, nullptr);
+        code = curl_easy_perform(curl);
+    }
     constexpr int ProxyWantsLogin = 407;  // only a proxy answers with this status
     if (code == CURLE_OK && !(usesProxy && answerHead.status == ProxyWantsLogin)) return transport::AnswerArrived;
     if (code == CURLE_OK) {

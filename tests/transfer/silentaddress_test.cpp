@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <netdb.h>
 
+#include "base/http/chttpbase2.h"
 #include "base/http/cproxywrapper.h"
+#include "base/steadyms.h"
 #include "cloud/src/transfer/idleconnections.h"
 #include "cloud/src/transfer/transferrequest.h"
 #include "exchanges.h"
@@ -68,6 +70,18 @@ TEST_F(SilentAddresses, HoldUpNoTransfer) {
     EXPECT_TRUE(second.accepts());
     download("2.1.test");
     EXPECT_FALSE(second.accepts());
+}
+
+// libcurl alone would spend half a minute on the first address.
+TEST_F(SilentAddresses, HoldUpNoRequestForLong) {
+    const SilentAddress second(2, quint16(url.port()));
+    url.setHost("2.1.test");
+    const qint64 start = steadyMs();
+    QString head;
+    QByteArray body;
+    EXPECT_EQ(0, CHttpBase2(0, 60000).get(url.toString(), {}, head, body));
+    EXPECT_LT(steadyMs() - start, 20000);
+    EXPECT_EQ(remote, body);
 }
 
 TEST_F(SilentAddresses, LetAStopEndTheConnecting) {

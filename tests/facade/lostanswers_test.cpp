@@ -36,12 +36,17 @@ struct Meanwhile {
 struct HeldRequest {
     using When = void (Cloud::*)(const Requests&, const std::function<void()>&);
     HeldRequest(Cloud& service, const QString& kind, When when = &Cloud::before) {
-        (service.*when)({kind}, [this] {
-            hasCome = true;
-            eventually([this] { return bool(mayGoOn); });
+        (service.*when)({kind}, [state = state] {
+            state->hasCome = true;
+            eventually([&state] { return bool(state->mayGoOn); });
         });
     }
-    std::atomic<bool> hasCome{false}, mayGoOn{false};
+    struct State {
+        std::atomic<bool> hasCome{false}, mayGoOn{false};
+    };
+    // The service's thread may still read mayGoOn when this object is gone.
+    const std::shared_ptr<State> state = std::make_shared<State>();
+    std::atomic<bool>&hasCome = state->hasCome, &mayGoOn = state->mayGoOn;
 };
 
 class LostAnswers : public FacadeTest, public ::testing::WithParamInterface<Target> {

@@ -728,9 +728,16 @@ TEST_F(TaskBookTest, TwoFoldersWhoseRowsNameEachOtherAsParentAreLoadedOneInTheOt
         for (const auto& folder : {first, second}) folder->status = STATUS_UP_WAIT;
         each->load({first, second});
         ASSERT_EQ(each->children("first").size() + each->children("second").size(), 1);
+        ASSERT_NE(first->getplsid().isEmpty(), second->getplsid().isEmpty());
         each->start({"first", "second"});
         each->check();
     }
+}
+
+// It would lie in itself: a task at the top has no parent's lsid.
+TEST_F(TaskBookTest, AFolderWithoutAnLsidIsNotLoaded) {
+    book().load({task<CloudFolder>("")});
+    EXPECT_FALSE(book().at(""));
 }
 
 // A host has written the error into the record, but not the status.

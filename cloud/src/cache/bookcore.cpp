@@ -210,7 +210,10 @@ void TaskBook::Core::link(Entry& e) {
     if (e.isRoot()) roots[e.lsid] = &e;
     if (!parent.isEmpty()) {
         e.parent = join(parent);
-        if (e.own && isBelowItself(e, *e.parent)) leave(e.parent);
+        if (e.own && isBelowItself(e, *e.parent)) {
+            e.record->setplsid({});  // for walks from record to record
+            leave(e.parent);
+        }
     }
     if (e.parent) append(e, *e.parent);
     if (!root.isEmpty() && root != e.lsid) e.root = join(root);

@@ -201,7 +201,9 @@ void TaskBook::Step::load(const Tasks& tasks) {
     QVector<Entry*> loaded;
     loaded.reserve(tasks.size());
     for (const CloudFileBasePtr& task : tasks)
-        if (!core.find(task->getlsid())) loaded.append(&core.insert(task, Core::Show::Later));
+        // A task without an lsid would count as the folder above all tasks at the top, also above itself.
+        if (!task->getlsid().isEmpty() && !core.find(task->getlsid()))
+            loaded.append(&core.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
         // Lists don't show tasks with STATUS_NONE, so such a task waits from now on.

@@ -234,7 +234,8 @@ extern "C" __attribute__((visibility("default"))) int close(int file) { return _
 // - mutexes inside Qt, for the end of a thread, the lists of posted events and the look-up of host names;
 // - Qt's counts of the users of a text or a proxy;
 // - the C library's lock for the time zone, which each look at the local time needs;
-// - how threads wait for each other when Qt scales a picture.
+// - how threads wait for each other when Qt scales a picture;
+// - the answers of the stand-in service. When one has arrived, the service's thread no longer uses the test's variables.
 // With "called_from_lib" the sanitizer ignores memory that Qt itself allocates, moves and frees. Qt uses such memory to
 // pass signals between threads.
 //
@@ -256,6 +257,7 @@ __tsan_default_suppressions() {
            "race:libQt5Gui.so\n"
            "race:QEventDispatcherUNIX::\n"
            "race:tzset_internal\n"
+           "race:cloudservice::Exchange::serve\n"
            "called_from_lib:libQt5Core.so\n"
            "thread:ProcessEndTest_AJobMayEndTheProcess_Test\n";
 }

@@ -8,9 +8,15 @@
 
 #include "base/log.h"
 
-// Waits for a condition that no event announces. Returns false after a minute.
+// Waits for a condition that no event announces. Returns false after a minute; with the thread sanitizer, which makes
+// tests slow, after three.
 inline bool eventually(const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+#ifdef __SANITIZE_THREAD__
+    constexpr std::chrono::minutes Limit(3);
+#else
+    constexpr std::chrono::minutes Limit(1);
+#endif
+    const auto end = std::chrono::steady_clock::now() + Limit;
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -75,6 +75,9 @@ const std::vector<Trouble> lies{
     {"another range",
      [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Range", "bytes 0-599999/700000", all); },
      {-1}},
+    {"a range of all numbers",
+     [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Range", "bytes 0-9223372036854775807/*", all); },
+     {-1}},
     {"chunked", [](Cloud& cloud, Random&) { cloud.changeHeader("Transfer-Encoding", "chunked", all); }, {-1}},
     {"compressed", [](Cloud& cloud, Random&) { cloud.changeHeader("Content-Encoding", "gzip", all); }, {-1}},
 };

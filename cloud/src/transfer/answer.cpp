@@ -130,7 +130,7 @@ RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {
 
     const auto sent = contentRange(head.field("content-range"));
     if (!sent || sent->first != wanted.first) return refused("another range");
-    if (size != sent->last - sent->first + 1) return refused("a length that isn't the range's");
+    if (size - 1 != sent->last - sent->first) return refused("a length that isn't the range's");
     const bool reachesEnd = sent->total && sent->last == *sent->total - 1;
     if (!reachesEnd && (wanted.last < 0 || sent->last < wanted.last)) return refused("fewer bytes than the range has");
     const qint64 last = wanted.last < 0 ? sent->last : qMin(sent->last, wanted.last);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <linux/sockios.h>
 #include <linux/tcp.h>  // its tcp_info has more members than that of netinet/tcp.h
+#include <netdb.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/ioctl.h>
@@ -56,6 +57,31 @@ void prepare(int socket) {
     setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
     setOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);
     setOption(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, mostUnsent);
+}
+
+// Returns the IP address at one end of a connection: with getsockname() its own, with getpeername() the server's.
+template <class Call>
+std::string addressOf(int socket, Call&& endOf) {
+    sockaddr_storage storage;
+    socklen_t size = sizeof storage;
+    auto* const address = reinterpret_cast<sockaddr*>(&storage);
+    char text[NI_MAXHOST] = "";
+    if (endOf(socket, address, &size) == 0) ::getnameinfo(address, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+    return text;
+}
+
+// Calls tryIt(socket, address) for an IP address with a UDP socket, which sends nothing. Returns the system's error, or 0.
+template <class Call>
+int errorOf(const std::string& ip, Call&& tryIt) {
+    addrinfo wanted{}, *found = nullptr;
+    wanted.ai_flags = AI_NUMERICHOST;
+    wanted.ai_socktype = SOCK_DGRAM;
+    if (::getaddrinfo(ip.c_str(), nullptr, &wanted, &found) != 0) return EINVAL;
+    const int probe = ::socket(found->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int error = tryIt(probe, found->ai_addr, found->ai_addrlen) == 0 ? 0 : errno;
+    ::close(probe);
+    ::freeaddrinfo(found);
+    return error;
 }
 }  // namespace
 
@@ -113,6 +139,14 @@ void awaitNews(const std::vector<Wait>& waits, int ms) {
 bool isIdle(int socket) {
     char byte;
     return ::recv(socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
+}
+
+bool hasNetworkChanged(int socket) {
+    return hasNetworkChanged(addressOf(socket, ::getpeername), addressOf(socket, ::getsockname));
+}
+
+bool hasNetworkChanged(const std::string& server, const std::string& own) {
+    return errorOf(own, ::bind) == EADDRNOTAVAIL && errorOf(server, ::connect) == 0;
 }
 
 qint64 unsentBytes(int socket) {

@@ -4,6 +4,7 @@
 // receive(), send() and sendFile() return the number of bytes that were moved, and 0 if the socket isn't ready. They
 // return -1 after an error, such as a broken connection; lastSystemError() then tells why.
 #include <QtGlobal>
+#include <string>
 #include <vector>
 
 namespace tcpstream {
@@ -29,7 +30,15 @@ struct Wait {
     bool wantsRoom;
 };
 void awaitNews(const std::vector<Wait>& waits, int ms);
-bool isIdle(int socket);          // true if it is still connected and has nothing to read
+bool isIdle(int socket);  // true if it is still connected and has nothing to read
+
+// Returns true if this computer no longer has the connection's own address, but reaches the server from another one, as
+// after a change from Wi-Fi to a hotspot. Then start nothing new on the connection, and give it up when nothing has moved
+// for SilenceAfterChangeMs. Returns false while there is no network: the address may come back.
+bool hasNetworkChanged(int socket);
+bool hasNetworkChanged(const std::string& server, const std::string& own);  // the IP addresses of the two ends
+constexpr int SilenceAfterChangeMs = 3000;
+
 qint64 unsentBytes(int socket);   // bytes that the system has taken, but the peer hasn't confirmed yet
 qint64 waitingBytes(int socket);  // those of them that haven't left this computer; close() drops them
 // Limits unsentBytes() roughly. With 0 the system decides, as it does for a new connection.

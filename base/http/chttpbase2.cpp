@@ -31,10 +31,6 @@ void limitSilence(CURL* curl, long ms) {
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, std::max(ms / 1000, 1L));
     curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, LongestExchange * ms);
 }
-
-int onProgress(void* mustEnd, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-    return (*static_cast<const std::function<bool()>*>(mustEnd))();
-}
 }  // namespace
 
 CHttpBase2::CHttpBase2(int, int timeoutMs) : timeoutMs(timeoutMs > 0 ? timeoutMs : DefaultTimeoutMs) {}
@@ -72,11 +68,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
             curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
             curl_easy_setopt(curl, CURLOPT_FORBID_REUSE, 1L);
         }
-        if (mustEnd) {
-            curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
-            curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, &onProgress);
-            curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &mustEnd);
-        }
+        connection.endWhen(mustEnd);
         if (!body) {
             connection.allowRepeating();
         } else {

@@ -11,6 +11,7 @@
 #include "base/http/cproxywrapper.h"
 #include "base/http/transportresult.h"
 #include "base/http/trust.h"
+#include "platform/tcpstream.h"
 
 namespace {
 using Clock = std::chrono::steady_clock;
@@ -31,9 +32,8 @@ public:
     CURL* take(const QByteArray& origin) {
         {
             std::lock_guard lock(mutex);
-            const auto now = Clock::now();
             for (auto it = idle.rbegin(); it != idle.rend(); ++it)
-                if (it->origin == origin && now < it->usableUntil) {
+                if (it->origin == origin && it->isUsable()) {
                     CURL* curl = it->curl;
                     idle.erase(std::next(it).base());
                     return curl;
@@ -63,6 +63,12 @@ private:
         CURL* curl;
         QByteArray origin;
         Clock::time_point since, usableUntil;
+
+        bool isUsable() const {
+            curl_socket_t socket = CURL_SOCKET_BAD;
+            curl_easy_getinfo(curl, CURLINFO_ACTIVESOCKET, &socket);
+            return Clock::now() < usableUntil && !tcpstream::hasNetworkChanged(socket);
+        }
     };
     std::mutex mutex;
     std::vector<Idle> idle;  // in the order in which they became idle
@@ -211,6 +217,9 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, errorBuffer);
     curl_easy_setopt(curl, CURLOPT_PREREQFUNCTION, &HttpConnection::beforeRequest);
     curl_easy_setopt(curl, CURLOPT_PREREQDATA, this);
+    curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, &HttpConnection::onProgress);
+    curl_easy_setopt(curl, CURLOPT_XFERINFODATA, this);
     usesProxy = useProxy(curl, scheme, host, usedPort);
     trustCertificates(curl);
 }
@@ -298,8 +307,10 @@ int HttpConnection::connectOnly() {
 // libcurl calls this before each try to send the request. Another try follows if a proxy has asked for a login, or if a
 // kept connection has broken before an answer came. After such a break, the service may have the request already. So if
 // bytes were sent, this function forbids another try, unless allowRepeating() was called.
-int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
+int HttpConnection::beforeRequest(void* self, char* serverAddress, char* ownAddress, int, int) {
     auto* connection = static_cast<HttpConnection*>(self);
+    connection->serverAddress = serverAddress;
+    connection->ownAddress = ownAddress;
     connection->isConnected = true;
     long bytesSent = 0;
     curl_easy_getinfo(connection->curl, CURLINFO_REQUEST_SIZE, &bytesSent);
@@ -307,6 +318,15 @@ int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
     connection->wasLost = wentOut && !connection->mayRepeat;
     connection->bytesSentBefore = bytesSent;
     return connection->wasLost ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+}
+
+int HttpConnection::onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+    auto* connection = static_cast<HttpConnection*>(self);
+    if (std::exchange(connection->movedBytes, received + sent) != received + sent) connection->sinceMovement.start();
+    if (connection->sinceMovement.hasExpired(tcpstream::SilenceAfterChangeMs) &&
+        tcpstream::hasNetworkChanged(connection->serverAddress, connection->ownAddress))
+        connection->wasLost = true;
+    return connection->wasLost || (connection->mustEnd && connection->mustEnd());
 }
 
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {

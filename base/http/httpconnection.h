@@ -8,9 +8,16 @@
 // A request is sent once. If a kept connection turns out to be closed before anything was sent, libcurl opens a new
 // one. If the connection breaks later, the request is only sent again if allowRepeating() was called. If a proxy
 // refuses the connection, the result is transport::NotConnected: the service wasn't reached.
+//
+// If no answer comes because the network has changed, CHttpBase2 gets transport::AnswerEmpty after a few seconds. FileHttp
+// has a progress function of its own, which waits for a minute.
 #include <QByteArray>
+#include <QElapsedTimer>
 #include <QMap>
 #include <QString>
+#include <functional>
+#include <string>
+#include <utility>
 
 #include <curl/curl.h>
 
@@ -41,6 +48,9 @@ public:
     void setHeaders(const Headers& headers, bool sendsForm = false);
     // Call this if it does no harm when the service gets the request twice, for example because it only reads.
     void allowRepeating() { mayRepeat = true; }
+    // During perform(), mustEnd is called again and again: about once a second while nothing arrives. If it returns true,
+    // the exchange ends with transport::Ended.
+    void endWhen(std::function<bool()> test) { mustEnd = std::move(test); }
     int perform();      // returns a transport::Result
     int connectOnly();  // opens a connection, checks the server's certificate, and closes it again
 
@@ -52,7 +62,8 @@ public:
 
 private:
     static size_t collectHead(char* data, size_t size, size_t count, void* self);
-    static int beforeRequest(void* self, char*, char*, int, int);
+    static int beforeRequest(void* self, char* serverAddress, char* ownAddress, int, int);
+    static int onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
     int resultOf(CURLcode code) const;
 
     CURL* curl = nullptr;
@@ -66,6 +77,10 @@ private:
     bool isConnected = false;   // the request can be sent; false while a proxy still connects to the service
     long bytesSentBefore = -1;  // bytes sent before the latest try; -1 once an answer has begun
     bool wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
+    std::string serverAddress, ownAddress;  // the IP addresses of the connection's two ends
+    std::function<bool()> mustEnd;
+    curl_off_t movedBytes = -1;  // sent and received
+    QElapsedTimer sinceMovement;
     QString error;
     char errorBuffer[CURL_ERROR_SIZE] = {};
 };

@@ -69,7 +69,8 @@ std::unique_ptr<Connection> take(const Origin& origin) {
             found = std::move(last->connection);
             kept.erase(std::next(last).base());
         }
-        if (found->isIdle()) return found;  // otherwise the server has probably closed it, so the next one is tried
+        // Otherwise the server has probably closed it, or the network has changed. So the next one is tried.
+        if (found->isIdle() && !tcpstream::hasNetworkChanged(found->socket())) return found;
     }
 }
 

@@ -107,6 +107,7 @@ public:
         // A socket takes no bytes before the server is reached.
         const bool isOpening = isNew && connection->unflushedBytes() > 0;
         const int patienceMs = isOpening ? std::min(openingMs, exchange.patienceMs) : exchange.patienceMs;
+        if (connection->isLeftBehind(sinceBytes)) return false;
         const bool isSent = isAsked && connection->hasSentAll();
         return exchange.goesOn(answer.received(), isSent) && !sinceBytes.hasExpired(patienceMs);
     }

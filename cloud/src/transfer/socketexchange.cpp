@@ -307,7 +307,9 @@ void SocketExchange::checkActivity() {
         if (unsent < unsentAtTick) noteActivity();  // the server has received some bytes
         unsentAtTick = unsent;
     }
-    if (sinceActivity.hasExpired(ownTiming.inactivityMs)) onTimeoutTimer();
+    if (sinceActivity.hasExpired(ownTiming.inactivityMs)) return onTimeoutTimer();
+    // The next attempt uses a new connection, as if the server had closed this one.
+    if (isExchanging() && link->isLeftBehind(sinceActivity)) onErrorOccurred(QAbstractSocket::RemoteHostClosedError);
 }
 
 void SocketExchange::timerEvent(QTimerEvent* event) {

@@ -130,16 +130,17 @@ TEST_P(ClassicTransfersTest, ALostTurnCostsNoTry) {
     const QByteArray content = bytes(16_MiB);
     const auto task = addShared(put("film.mp4", content));
     UploadPlaces& places = UploadPlaces::ofProcess();
-    const int other = 0;
+    const int other = 0, failed = 0;
     service.fail(500, {"/upload/", "POST", 1, 2});
-    service.before({"getSyncUploadTaskInfo", {}, 2}, [&] {
-        service.stallAfter(0, {"/upload/", "POST"});
-        places.take(&other, "other", 1_MiB, [] {});
-    });
+    places.take(&other, "other", 0, 16_MiB);
+    service.before({"getSyncUploadTaskInfo", {}, 2}, [&] { service.stallAfter(0, {"/upload/", "POST"}); });
     service.before({"getSyncUploadTaskInfo", {}, 3}, [&] { places.leave(&other); });
     auto code = std::async(std::launch::async, [&] { return upload(task); });
-    for (qint64 left = 1_MiB; code.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready;)
+    for (qint64 left = 16_MiB; code.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready;) {
         places.keep(&other, --left);
+        places.take(&failed, "failed", 0, 16_MiB);
+        places.leave(&failed);  // after some failures only one may send at a time
+    }
     places.leave(&other);
     EXPECT_EQ(code.get(), 0);
     EXPECT_EQ(service.requests("getSyncUploadTaskInfo"), 3);

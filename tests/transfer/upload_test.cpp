@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QThread>
+
 #include "cloud/src/transfer/uploadplaces.h"
 #include "exchanges.h"
 #include "slicedruns.h"
@@ -98,16 +100,17 @@ class OtherUpload {
 public:
     OtherUpload() {
         take(this);
-        const int failed = 0;
-        for (; take(&failed); places.leave(&failed)) continue;  // after some failures only one may send at a time
-        places.leave(&failed);
+        const int next = 0;
+        for (qint64 left = 1_MiB; take(&next); QThread::msleep(50)) {  // at first, all may send
+            places.leave(&next);
+            places.keep(this, --left);
+        }
+        places.leave(&next);
     }
     ~OtherUpload() { places.leave(this); }
 
 private:
-    bool take(const void* upload) {
-        return places.take(upload, QString::number(quintptr(upload)), 1_MiB, [] {});
-    }
+    bool take(const void* upload) { return places.take(upload, QString::number(quintptr(upload)), 0, 1_MiB); }
     UploadPlaces& places = UploadPlaces::ofProcess();
 };
 
@@ -136,6 +139,23 @@ TEST(Upload, WaitsForItsTurn) {
     }
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);
+}
+
+// The address expires while the upload waits. If another upload began before it has a new one, that would expire, too.
+TEST(Upload, KeepsItsPlaceUntilItHasANewAddress) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1_MiB));
+    const Cloud::Upload task = kit.cloud.newUpload(1_MiB);
+    auto other = std::make_unique<OtherUpload>();
+    kit.cloud.expireAddresses();
+    FileUploader late(task.addresses[0], kit.path("a"), 1_MiB, [] { return false; });
+    QObject::connect(&late, &FileUploader::bytesWritten, &late, [&] { other.reset(); });
+    EXPECT_EQ(upload(late).code, TransferResult::UrlExpired);
+    const int next = 0;
+    EXPECT_FALSE(UploadPlaces::ofProcess().take(&next, "next", 0, 1_MiB));
+    FileUploader again(kit.cloud.addressesOf(task.id).addresses[0], kit.path("a"), 1_MiB, [] { return false; });
+    EXPECT_EQ(upload(again).code, 0);
+    UploadPlaces::ofProcess().leave(&next);
 }
 
 // A part that sends nothing for some time is given up, but not while it waits for its turn.

@@ -96,8 +96,7 @@ int FileUploader::openLocalFile() {
     // Small files never wait: they are sent soon, and most of them by quickSend().
     const bool mayWait = part.size > largestQuickSend;
     // A continued upload has another beginning, but the same end.
-    const QString name = filePath + ' ' + QString::number(part.begin + part.size);
-    if (mayWait && !UploadPlaces::ofProcess().take(this, name, part.size, [this] { notify(); })) {
+    if (mayWait && !UploadPlaces::ofProcess().take(this, filePath, part.begin + part.size, part.size)) {
         putOff();
         return TransferResult::Success;
     }
@@ -219,7 +218,10 @@ void FileUploader::judge(const QByteArray& answerBody) {
 
 int FileUploader::onAttemptEnded(End end) {
     if (end == End::Complete) UploadPlaces::ofProcess().keep(this, 0);
-    UploadPlaces::ofProcess().leave(this);
+    // The address may have expired while the upload waited for its turn. Then the caller tries again with a new one. Of a
+    // file in parts, only the last part keeps its place: new addresses come when all parts have had their turn.
+    const bool isBackSoon = end == End::Status && answer().status() == 403 && part.begin + part.size == stamp->size;
+    UploadPlaces::ofProcess().leave(this, isBackSoon);
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     sent = 0;
     if (part.isRange) report(0);
@@ -234,8 +236,8 @@ bool FileUploader::awaitsAnswer() const {
 void FileUploader::reportProgress() {
     UploadPlaces& places = UploadPlaces::ofProcess();
     if (isPutOff()) {
-        places.keep(this, part.size);  // its turn may come because the uploads before it are stuck
-        emit bytesWritten(reported);   // the caller may end uploads that report nothing for minutes
+        if (places.keep(this, part.size)) notify();
+        emit bytesWritten(reported);  // the caller may end uploads that report nothing for minutes
     }
     if (!isExchanging()) return;
     const qint64 arrived = qMax<qint64>(sent - connection().unsentBytes(), 0);

@@ -5,8 +5,11 @@
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "service/cloud.h"
 #include "tests/platform/wholefiles.h"
@@ -251,8 +254,8 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     const QStringList toFamily = backup + QStringList("family");
     const Drive family = service.family("Home");
     for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
-    // Leaves out the files that got a date in their names, because they have changed here since.
-    const auto expectAll = [&](const Drive& drive) {
+    // Returns the copy without the files that got a date in their names, because they have changed here since.
+    const auto copyIn = [&](const Drive& drive) {
         const std::string trips = dir.filePath("Trips/").toStdString();
         FileTree copy;
         for (const auto& [path, content] : drive.tree()) {
@@ -261,8 +264,9 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
                 copy[path.substr(at + trips.size())] = content;
         }
         copy.erase("");  // the folder itself
-        EXPECT_EQ(copy, localTree(dir.filePath("Trips")));
+        return copy;
     };
+    const auto expectAll = [&](const Drive& drive) { EXPECT_EQ(copyIn(drive), localTree(dir.filePath("Trips"))); };
 
     // After a kill the next run goes on. A file that was changed meanwhile doesn't come twice. Only one runs at a time.
     QProcess process;
@@ -282,6 +286,32 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
         expectAll(isForFamily ? family : service.drive());
     }
     run(program, backup);
+
+    for (const bool isForFamily : {false, true}) {
+        const QStringList& words = isForFamily ? toFamily : backup;
+        const Drive drive = isForFamily ? family : service.drive();
+        const QString path = dir.filePath("Trips/0/in/0");
+        // A file that changes whenever it's sent keeps its name.
+        writeFile(path, "changed");
+        service.before({{}, {}, 1, Requests::Always}, [&] { std::ofstream(path.toStdString(), std::ios::app) << '+'; });
+        EXPECT_TRUE(run(program, words, 1).contains("/0/in/0: The local file has changed meanwhile."));
+        service.clearFaults();
+        EXPECT_EQ(copyIn(drive).count("0/in/0"), 1u);
+
+        // So does a file if the program is killed when the old state has just lost the name.
+        std::atomic<qint64> killed{0};
+        service.before({isForFamily ? "/modifyContentInfo" : "/IContent", {}, 2}, [&] {
+            while (killed == 0) std::this_thread::yield();
+            ::kill(pid_t(killed), SIGKILL);
+        });
+        process.start(program, words);
+        killed = process.processId();
+        process.waitForFinished(900000);
+        EXPECT_EQ(process.exitStatus(), QProcess::CrashExit);
+        service.clearFaults();
+        run(program, words);
+        expectAll(drive);
+    }
 
     // It waits for the end of an outage, also before the login. It keeps the old content of changed files.
     for (const int outage : {1, 2, 3}) {
@@ -306,6 +336,14 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
             EXPECT_TRUE(std::any_of(tree.begin(), tree.end(), [&](const auto& each) { return each.second == old; }));
         }
     }
+    // An earlier run may have used a name with the same date.
+    const QString film = "Backup of " + QSysInfo::machineHostName() + dir.filePath("Trips/film");
+    for (int second = 0; second < 300; ++second)
+        service.put(film + QDateTime::currentDateTime().addSecs(second).toString("' until 'yyyy-MM-dd hh-mm-ss"), "");
+    writeFile(dir.filePath("Trips/film"), noise(20_MiB, 5));
+    run(program, backup);
+    expectAll(service.drive());
+
     service.forgetRequests();
     service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.hashAlgorithm = "sha1"; });
     service.fail(503, {"/file/list", {}, 3});  // a single failure mustn't end the backup of a folder

@@ -243,55 +243,111 @@ static qint64 makeFolder(const QString& account, CloudFileBasePtr parent, const 
     return code;
 }
 
-// Gives a file in the cloud a name with the date, such as "Notes until 2027-01-31 18-30-00.txt". Then a changed file
-// can get the old name. Returns 0 or an error code.
-static qint64 setAside(const QString& account, const CloudFile& old) {
-    const QString name = old.getname(), date = QDateTime::currentDateTime().toString("' until 'yyyy-MM-dd hh-mm-ss");
-    const int dot = name.lastIndexOf('.'), end = dot > 0 ? dot : name.size();
-    const QString newName = name.left(qMin(end, 200)) + date + name.mid(end);  // the service takes 255 characters
-    if (!family.isEmpty()) {
-        H5RenameParam file{account, FamilySpace, family, old.getsid(), newName, 0, false, old.getserverParentPath()};
-        QString unused;
-        return CloudDiskManager::instance()->h5RenameContent(file, unused);
-    }
-    const auto classic = CloudNetFactory::create(account, PersonalSpace, {}).dynamicCast<CloudNet>();
-    return classic ? classic->renameContent(old.getsid(), newName) : 1;
-}
-
-// Sets a file in the cloud aside if the local file has other content. Then `isChanged` becomes true. Returns 0 or an
-// error code.
-static qint64 setAsideIfChanged(const QString& account, const CloudFile& there, const QString& path, bool& isChanged) {
+// Sets `isChanged` to whether the local file has other content than the one in the cloud. Returns 0 or an error code.
+static qint64 compare(const CloudFile& there, const QString& path, bool& isChanged) {
     const QString old = family.isEmpty() ? there.getHASH() : there.getMD5();
     const auto kind = old.size() == 32   ? QCryptographicHash::Md5
                       : old.size() == 40 ? QCryptographicHash::Sha1
                                          : QCryptographicHash::Sha256;
     const FileStamp stamp = fileStamp(path);
     const QString now = FileHash(path, kind);  // empty if the file can't be read, or changes meanwhile
-    if (now.isEmpty()) return fileStamp(path) == stamp ? result::FileUnreadable : result::FileChanged;
-    isChanged = now.compare(old, Qt::CaseInsensitive) != 0;
-    return isChanged ? persist([&] { return setAside(account, there); }) : 0;
+    isChanged = !now.isEmpty() && now.compare(old, Qt::CaseInsensitive) != 0;
+    return !now.isEmpty() ? 0 : fileStamp(path) == stamp ? result::FileUnreadable : result::FileChanged;
+}
+
+// Gives a file in the cloud another name. Returns 0 or an error code.
+static qint64 rename(const QString& account, CloudFileBase& file, const QString& name) {
+    qint64 code = 1;
+    if (!family.isEmpty()) {
+        H5RenameParam wanted{account, FamilySpace, family, file.getsid(), name, 0, false, file.getserverParentPath()};
+        QString unused;
+        code = CloudDiskManager::instance()->h5RenameContent(wanted, unused);
+    } else if (const auto classic = CloudNetFactory::create(account, PersonalSpace, {}).dynamicCast<CloudNet>()) {
+        code = classic->renameContent(file.getsid(), name);
+    }
+    if (code == 0) file.setname(name);
+    return code;
+}
+
+// Gives the uploads into one folder that have arrived their own names. If an older file has the name, that file gets the
+// date into its own, such as "Notes until 2027-01-31 18-30-00.txt". Sets `named` to the ids of the uploads that have
+// their names now. Returns 0 or an error code.
+static qint64 nameFolder(const QString& account, const QVector<CloudFileBasePtr>& uploads, QVector<QString>& named) {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setsid(uploads[0]->getpsid());
+    folder->setserverFilePath(uploads[0]->getserverParentPath());
+    QVector<CloudFileBasePtr> entries;
+    qint64 code = listCopy(account, folder, entries);
+    // Somebody has deleted the folder.
+    if (code == result::ParentMissing || ErrorCodeManagement::isNoRetryErrorCode(code)) return 0;
+    QHash<QString, CloudFileBasePtr> byId, byName;
+    for (const CloudFileBasePtr& entry : entries) byId[entry->getsid()] = byName[entry->getname()] = entry;
+    named.clear();
+    for (const CloudFileBasePtr& upload : uploads) {
+        const QString name = upload->getname();
+        const CloudFileBasePtr arrived = byId.value(upload->getsid()), old = byName.value(name);
+        if (code != 0 || !arrived) continue;
+        if (old && old != arrived && old->getname() == name) {  // false if it has just got another name
+            const int dot = name.lastIndexOf('.'), end = dot > 0 ? dot : name.size();
+            QDateTime date = QDateTime::currentDateTime();
+            const auto dated = [&] {  // the service takes 255 characters
+                return name.left(qMin(end, 200)) + date.toString("' until 'yyyy-MM-dd hh-mm-ss") + name.mid(end);
+            };
+            while (byName.contains(dated())) date = date.addSecs(1);
+            code = rename(account, *old, dated());
+        }
+        if (code == 0 && arrived->getname() != name) code = rename(account, *arrived, name);
+        if (code == 0) named << upload->getlsid();
+    }
+    return code;
+}
+
+// Uploads have batch ids that end with this if their folder wasn't empty in the cloud. The library stores them, so that
+// the next run knows these uploads, too.
+static constexpr char Beside[] = "+";
+
+// A changed file arrives under a name such as "Notes(1).txt", because its old state is still there. When all uploads have
+// ended, this function gives them their own names. Returns the number of problems.
+static int nameUploads(const QString& account) {
+    QHash<QString, QVector<CloudFileBasePtr>> folders;
+    for (const CloudFileBasePtr& upload : CloudDiskCache::instance()->book().tops(Direction::Up))
+        if (upload->getseqNo().endsWith(Beside) && upload->getbusinessRootSid() == family &&
+            upload->status != STATUS_UP_STOP)
+            folders[upload->getpsid()] << upload;
+    int problems = 0;
+    for (const QVector<CloudFileBasePtr>& uploads : folders) {
+        QVector<QString> named;
+        const qint64 code = persist([&] { return nameFolder(account, uploads, named); });
+        if (code != 0) problems += fail(QFileInfo(uploads[0]->getlocalPath()).path(), code);
+        // Forget these uploads. Otherwise the next run would undo what the user has renamed meanwhile.
+        ICloudDisk::instance()->h5OperateTransferEx(user(), FinishedList, Stop, named, {}, 0, {});
+    }
+    return problems;
 }
 
 // Waits until all uploads have ended, and tries again what has failed. Returns false if files are missing.
-static bool finishUploads() {
+static bool finishUploads(const QString& account) {
     keepTrying(UploadList);
-    return awaitEnd(UploadList);
+    const int problems = nameUploads(account);
+    return awaitEnd(UploadList) && problems == 0;
 }
 
-// Uploads new files in the background. Returns the number of problems.
-static int sendNew(const QVector<QString>& paths, const CloudFileBasePtr& folder) {
+// Uploads files into a folder in the background. `isEmpty`: the folder has no files yet. Returns the number of problems.
+static int sendFiles(const QString& account, const QVector<QString>& paths, const CloudFileBasePtr& folder,
+                     bool isEmpty) {
     int problems = 0;
     for (int i = 0; i < paths.size(); i += 10000) {  // the library takes up to 50,000 files at the same time
         const QVector<QString> some = paths.mid(i, 10000);
         const auto upload = [&] {
+            const QString batch = QUuid::createUuid().toString() + (isEmpty ? "" : Beside);
             QVector<QString> files = some, unused;
-            return ICloudDisk::instance()->h5UploadEx(
-                folder->getsid(), user(), files, unused, family.isEmpty() ? PersonalSpace : FamilySpace, 0, {}, family,
-                0, QUuid::createUuid().toString(), {}, {}, 0, {}, {}, 0, folder->getserverFilePath());
+            return ICloudDisk::instance()->h5UploadEx(folder->getsid(), user(), files, unused,
+                                                      family.isEmpty() ? PersonalSpace : FamilySpace, 0, {}, family, 0,
+                                                      batch, {}, {}, 0, {}, {}, 0, folder->getserverFilePath());
         };
         int code = upload();
         if (code == result::TooManyTasks) {
-            problems += !finishUploads();
+            problems += !finishUploads(account);
             code = upload();
         }
         for (const QString& path : some)
@@ -300,8 +356,8 @@ static int sendNew(const QVector<QString>& paths, const CloudFileBasePtr& folder
     return problems;
 }
 
-// Brings a folder in the cloud up to date with the local folder `dir`. New files are uploaded in the background. Names
-// what can't be sent, and returns the number of problems.
+// Brings a folder in the cloud up to date with the local folder `dir`. Files are uploaded in the background. Names what
+// can't be sent, and returns the number of problems.
 static int sendChanges(const QString& account, const CloudFileBasePtr& folder, const QString& dir) {
     std::printf("Comparing %s\n", qPrintable(dir));
     QVector<CloudFileBasePtr> entries;
@@ -309,15 +365,12 @@ static int sendChanges(const QString& account, const CloudFileBasePtr& folder, c
     if (listed != 0) return fail(dir, listed);
     QHash<QString, CloudFileBasePtr> there;
     for (const CloudFileBasePtr& entry : entries) there[entry->getname()] = entry;
-    QVector<QString> added;
+    QVector<QString> files;
     std::error_code error;
     std::vector<fs::path> all;  // QDir would leave out names that aren't valid UTF-8
     for (fs::directory_iterator next(QFile::encodeName(dir).data(), error), end; !error && next != end;)
         all.push_back(next->path()), next.increment(error);
     int problems = error ? fail(dir, QString::fromStdString(error.message())) : 0;
-    std::error_code unused;
-    std::stable_partition(all.begin(), all.end(),
-                          [&](const fs::path& here) { return !fs::is_directory(fs::symlink_status(here, unused)); });
     for (const fs::path& here : all) {
         const QString path = QFile::decodeName(here.c_str()), name = QFileInfo(path).fileName();
         const fs::file_status kind = fs::symlink_status(here, error);
@@ -334,25 +387,23 @@ static int sendChanges(const QString& account, const CloudFileBasePtr& folder, c
         } else if (entry && isFolder == !file.isNull()) {
             problems += fail(path, "The cloud has a file or folder of another kind with this name.");
         } else if (isFolder) {
-            // Changed files have only their old content in the cloud now, under other names. So don't let them wait until
-            // all sub-folders have been compared.
-            problems += sendNew(std::exchange(added, {}), folder);
             CloudFileBasePtr copy = entry;
             if (!entry) code = makeFolder(account, folder, name, copy);
             if (code == 0) problems += sendChanges(account, copy, path);
         } else {
-            bool isNew = !file;
-            if (file) code = setAsideIfChanged(account, *file, path, isNew);
-            if (code == 0 && isNew) added << path;
+            bool isChanged = false;
+            if (file) code = compare(*file, path, isChanged);
+            if (!file || isChanged) files << path;
         }
         if (code != 0) problems += fail(path, code);
     }
-    return problems + sendNew(added, folder);
+    return problems + sendFiles(account, files, folder, entries.isEmpty());
 }
 
 // Brings the copy of a local folder up to date. Returns true if everything has arrived.
 static bool backUp(const QString& account, const QString& folder) {
     keepTrying(UploadList);  // finishes the uploads of an interrupted run, so that none is doubled
+    int problems = nameUploads(account);
     // The others can't arrive any more. If their files are still there, sendChanges() finds them.
     ICloudDisk::instance()->h5OperateTransferEx(user(), UploadList, StopAll, QVector<QString>(), {}, 0, {});
     const QString computer = "Backup of " + QSysInfo::machineHostName();
@@ -361,8 +412,8 @@ static bool backUp(const QString& account, const QString& folder) {
     for (const QString& name : folder.split('/', Qt::SkipEmptyParts))
         if (code == 0) code = makeFolder(account, copy, name, copy);
     if (code != 0) return fail(folder, code), false;
-    const int problems = sendChanges(account, copy, folder);
-    return finishUploads() && problems == 0;
+    problems += sendChanges(account, copy, folder);
+    return finishUploads(account) && problems == 0;
 }
 
 int main(int argc, char** argv) {

@@ -190,9 +190,11 @@ void Transfers::report(const Task& task) {
     warnOfMore(reasons.size(), name);
 }
 
-// Reports the tasks that have ended since the last call. Returns true if there is nothing left to wait for.
+// Reports the tasks that have ended since the last call. Returns true if there is nothing left to wait for. Then
+// `watched` only has stopped uploads for which the service has been silent for too long. endWork() reports them.
 bool Transfers::reportEnded() {
     bool isMoreToCome = classictasks::isSearching();
+    int unanswered = 0;
     for (const Task& task : tasks::all())
         if (tasks::standingOf(task).isMoving) watched[task->getlsid()] = task;
     for (auto entry = watched.begin(); entry != watched.end();) {
@@ -203,7 +205,9 @@ bool Transfers::reportEnded() {
             continue;
         }
         // The service may be storing the file in spite of the stop. Then the answer makes it an uploaded file.
-        if (tasks::is(task::State::Stopped, task) && TaskKeeper::of(task).isAtWork(task)) {
+        const bool isStopping = tasks::is(task::State::Stopped, task) && TaskKeeper::of(task).isAtWork(task);
+        if (isStopping && !ProcessEnd::hasBegun()) {
+            unanswered += lastAnswer.hasExpired();
             ++entry;
             continue;
         }
@@ -213,7 +217,7 @@ bool Transfers::reportEnded() {
         const bool isPaused = !standing.isMoving && standing.isHeld && !asked.contains(entry.key());
         entry = standing.hasEnded() || isPaused ? watched.erase(entry) : ++entry;
     }
-    return watched.isEmpty() && !isMoreToCome;
+    return watched.size() == unanswered && !isMoreToCome;
 }
 
 // Prints the files that an earlier, interrupted put() had uploaded and that were deleted in the cloud since. Call it
@@ -330,6 +334,7 @@ void Transfers::follow() {
     }
     if (isInterrupted()) throw interrupted(true);
     place.answerWatcher(obey);
+    if (!watched.isEmpty()) endWork();  // gives the service a last few seconds
     terminal::showStatus({});
     reportFolders();
     for (auto entry = missing.cbegin(); entry != missing.cend(); ++entry)

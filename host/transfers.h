@@ -1,6 +1,7 @@
 #pragma once
 // The transfers of the user. The library does the work. This class gives it the requests, watches the tasks and passes
 // on the user's commands. Only one process at a time can have a Transfers object: see host/workplace.h.
+#include <QDeadlineTimer>
 #include <QMap>
 #include <QSet>
 #include <functional>
@@ -97,6 +98,7 @@ private:
     QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
     QSet<QString> goneBefore;                 // lsids of uploads that had failed before because their files were gone
     QSet<QString> givenUp;                    // lsids of tasks in which the user has stopped or cleared something
+    QDeadlineTimer lastAnswer;                // until when stopped uploads wait for the service if all else has ended
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and

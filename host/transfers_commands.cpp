@@ -78,6 +78,7 @@ void Transfers::forgetArrived(const QVector<Task>& stopped) {
 bool Transfers::isForAll(const QStringList& names) { return names.isEmpty() || names == QStringList("all"); }
 
 QJsonObject Transfers::command(const QStringList& words) {
+    constexpr int TimeForAnswerMs = 15000;  // the end of the process can take five more seconds
     const QString verb = words.value(0);
     const QStringList names = words.mid(1);
     if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) {
@@ -90,7 +91,7 @@ QJsonObject Transfers::command(const QStringList& words) {
     const QVector<Task> chosen = choose(names, unknown);
     note(verb, chosen);
     if (verb == "stop" && isForAll) notes.addUnfound();
-    if (verb == "stop") notes.addStopped(chosen);
+    if (verb == "stop") notes.addStopped(chosen), lastAnswer.setRemainingTime(TimeForAnswerMs);
     if (verb == "clear") isForAll ? notes.clear() : notes.clear(names, unknown);
     const bool isNoted = notes.save();
     tasks::order(verb, chosen);

@@ -188,13 +188,37 @@ TEST_P(HostStoppedLate, TheFileIsReportedAsUploaded) {
     isStopped = !isOfClassicApi;
     EXPECT_EQ(finish(stop).code, 0);
     // By the classic API, the answer comes only when the service has stored the whole film, which can take long.
-    if (isOfClassicApi) QThread::msleep(1000);
+    EXPECT_FALSE(isOfClassicApi && put.waitForFinished(1000));
     isStopped = true;
     const Outcome outcome = finish(put);
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.output.contains("uploaded   film")) << outcome.output.toStdString();
     EXPECT_TRUE(drive.has("film"));
     inSpace({"tasks"});
+}
+
+// After the film's last byte, the service is silent. If the user stops the film then, "put" mustn't wait for a minute,
+// because no other "put" can begin meanwhile.
+TEST_F(HostAtWork, AStoppedUploadDoesntWaitLongForASilentService) {
+    const Drive family = service.family("Miller");
+    const QStringList call{"--space", "family:Miller", "put", "film"};
+    write("film", noise(1_MiB, 1));
+    std::atomic<bool> isStored{false}, hasEnded{false};
+    service.after({"/upload/"}, [&] {
+        isStored = true;
+        // If "put" still waited for this answer, it would report the film as uploaded.
+        for (const QDeadlineTimer answer(45000); !hasEnded && !answer.hasExpired();) QThread::msleep(10);
+    });
+    QProcess put;
+    start(put, call, config);
+    ASSERT_TRUE(eventually([&] { return bool(isStored); }));
+    EXPECT_EQ(run({"stop"}, config).code, 0);
+    const Outcome outcome = finish(put);
+    hasEnded = true;
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.output.contains("stopped    film")) << outcome.output.toStdString();
+    EXPECT_EQ(run(call, config).code, 0);
+    EXPECT_EQ(family.tree().size(), 1u);
 }
 
 struct HostKilled : HostSpaces {};

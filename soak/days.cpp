@@ -76,6 +76,7 @@ void Game::transferDaily() {
     ask("quiet");
     m_service.clearFaults();
     leaveRoom();
+    logIn(m_account);  // requests of the classic tree that a full disk has interrupted go on with the next login
     Days(*this).play();
 }
 

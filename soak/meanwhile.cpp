@@ -64,6 +64,7 @@ void Game::logInMeanwhile() {
     ask("quiet");
     m_service.clearFaults();
     leaveRoom();
+    logIn(m_account);  // requests of the classic tree that a full disk has interrupted go on with the next login
     Meanwhile(*this).play();
 }
 

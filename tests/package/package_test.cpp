@@ -311,6 +311,16 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
         service.clearFaults();
         run(program, words);
         expectAll(drive);
+
+        // If one file can't get its name, the others still do. The next run tries it again.
+        for (int i = 0; i < 40; i += 4) writeFile(dir.filePath(QStringLiteral("Trips/0/in/%1").arg(i)), noise(i + 90));
+        service.refuse(isForFamily ? "1809012000" : "9470", {isForFamily ? "/modifyContentInfo" : "/IContent"});
+        EXPECT_EQ(run(program, words, 1).count(": The name contains words that aren't allowed."), 1);
+        const FileTree copy = copyIn(drive);
+        const auto isBeside = [](const auto& each) { return each.first.find("(1)") != std::string::npos; };
+        EXPECT_EQ(std::count_if(copy.begin(), copy.end(), isBeside), 1);
+        run(program, words);
+        expectAll(drive);
     }
 
     // It waits for the end of an outage, also before the login. It keeps the old content of changed files.

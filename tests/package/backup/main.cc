@@ -255,51 +255,42 @@ static qint64 compare(const CloudFile& there, const QString& path, bool& isChang
     return !now.isEmpty() ? 0 : fileStamp(path) == stamp ? result::FileUnreadable : result::FileChanged;
 }
 
-// Gives a file in the cloud another name. Returns 0 or an error code.
-static qint64 rename(const QString& account, CloudFileBase& file, const QString& name) {
+using Folder = QHash<QString, CloudFileBasePtr>;  // what is in a folder of the cloud, by name
+
+// Gives a file in this folder another name. Returns 0 or an error code.
+static qint64 rename(const QString& account, Folder& folder, const CloudFileBasePtr& file, const QString& name) {
     qint64 code = 1;
     if (!family.isEmpty()) {
-        H5RenameParam wanted{account, FamilySpace, family, file.getsid(), name, 0, false, file.getserverParentPath()};
+        H5RenameParam wanted{account, FamilySpace, family, file->getsid(), name, 0, false, file->getserverParentPath()};
         QString unused;
         code = CloudDiskManager::instance()->h5RenameContent(wanted, unused);
     } else if (const auto classic = CloudNetFactory::create(account, PersonalSpace, {}).dynamicCast<CloudNet>()) {
-        code = classic->renameContent(file.getsid(), name);
+        code = classic->renameContent(file->getsid(), name);
     }
-    if (code == 0) file.setname(name);
-    return code;
+    if (code != 0) return code;
+    folder.remove(file->getname());
+    file->setname(name);
+    folder[name] = file;
+    return 0;
 }
 
-// Gives the uploads into one folder that have arrived their own names. If an older file has the name, that file gets the
-// date into its own, such as "Notes until 2027-01-31 18-30-00.txt". Sets `named` to the ids of the uploads that have
-// their names now. Returns 0 or an error code.
-static qint64 nameFolder(const QString& account, const QVector<CloudFileBasePtr>& uploads, QVector<QString>& named) {
-    const auto folder = QSharedPointer<CloudFolder>::create();
-    folder->setsid(uploads[0]->getpsid());
-    folder->setserverFilePath(uploads[0]->getserverParentPath());
-    QVector<CloudFileBasePtr> entries;
-    qint64 code = listCopy(account, folder, entries);
-    // Somebody has deleted the folder.
-    if (code == result::ParentMissing || ErrorCodeManagement::isNoRetryErrorCode(code)) return 0;
-    QHash<QString, CloudFileBasePtr> byId, byName;
-    for (const CloudFileBasePtr& entry : entries) byId[entry->getsid()] = byName[entry->getname()] = entry;
-    named.clear();
-    for (const CloudFileBasePtr& upload : uploads) {
-        const QString name = upload->getname();
-        const CloudFileBasePtr arrived = byId.value(upload->getsid()), old = byName.value(name);
-        if (code != 0 || !arrived) continue;
-        if (old && old != arrived && old->getname() == name) {  // false if it has just got another name
-            const int dot = name.lastIndexOf('.'), end = dot > 0 ? dot : name.size();
-            QDateTime date = QDateTime::currentDateTime();
-            const auto dated = [&] {  // the service takes 255 characters
-                return name.left(qMin(end, 200)) + date.toString("' until 'yyyy-MM-dd hh-mm-ss") + name.mid(end);
-            };
-            while (byName.contains(dated())) date = date.addSecs(1);
-            code = rename(account, *old, dated());
-        }
-        if (code == 0 && arrived->getname() != name) code = rename(account, *arrived, name);
-        if (code == 0) named << upload->getlsid();
+// Gives an upload that has arrived its own name. If an older file has this name, that file gets the date into its own,
+// such as "Notes until 2027-01-31 18-30-00.txt". Returns 0 or an error code.
+static qint64 nameUpload(const QString& account, Folder& folder, const CloudFileBasePtr& arrived, const QString& name) {
+    const CloudFileBasePtr old = folder.value(name);
+    if (old == arrived) return 0;
+    if (old) {
+        // The service takes 255 characters. So long names are cut, but what follows the last dot stays if it's short.
+        const int dot = name.lastIndexOf('.'), end = dot > 0 && name.size() - dot < 30 ? dot : name.size();
+        QDateTime date = QDateTime::currentDateTime();
+        const auto dated = [&] {
+            return name.left(qMin(end, 200)) + date.toString("' until 'yyyy-MM-dd hh-mm-ss") + name.mid(end);
+        };
+        while (folder.contains(dated())) date = date.addSecs(1);
+        const qint64 code = rename(account, folder, old, dated());
+        if (code != 0) return code;
     }
-    return code;
+    return rename(account, folder, arrived, name);
 }
 
 // Uploads have batch ids that end with this if their folder wasn't empty in the cloud. The library stores them, so that
@@ -316,9 +307,28 @@ static int nameUploads(const QString& account) {
             folders[upload->getpsid()] << upload;
     int problems = 0;
     for (const QVector<CloudFileBasePtr>& uploads : folders) {
+        const auto parent = QSharedPointer<CloudFolder>::create();
+        parent->setsid(uploads[0]->getpsid());
+        parent->setserverFilePath(uploads[0]->getserverParentPath());
+        QVector<CloudFileBasePtr> entries;
+        const qint64 listed = persist([&] { return listCopy(account, parent, entries); });
+        // Somebody has deleted the folder.
+        if (listed == result::ParentMissing || ErrorCodeManagement::isNoRetryErrorCode(listed)) continue;
+        if (listed != 0) {
+            problems += fail(QFileInfo(uploads[0]->getlocalPath()).path(), listed);
+            continue;
+        }
+        Folder folder;
+        QHash<QString, CloudFileBasePtr> byId;
+        for (const CloudFileBasePtr& entry : entries) byId[entry->getsid()] = folder[entry->getname()] = entry;
         QVector<QString> named;
-        const qint64 code = persist([&] { return nameFolder(account, uploads, named); });
-        if (code != 0) problems += fail(QFileInfo(uploads[0]->getlocalPath()).path(), code);
+        for (const CloudFileBasePtr& upload : uploads) {
+            const CloudFileBasePtr arrived = byId.value(upload->getsid());
+            if (!arrived) continue;
+            const qint64 code = persist([&] { return nameUpload(account, folder, arrived, upload->getname()); });
+            if (code == 0) named << upload->getlsid();
+            if (code != 0) problems += fail(upload->getlocalPath(), code);
+        }
         // Forget these uploads. Otherwise the next run would undo what the user has renamed meanwhile.
         ICloudDisk::instance()->h5OperateTransferEx(user(), FinishedList, Stop, named, {}, 0, {});
     }

@@ -2,6 +2,7 @@
 
 #include "account/accountmanager.h"
 #include "base/records/notify.h"
+#include "base/text/convert.h"
 #include "cache/cloudcache.h"
 #include "cache/taskkeys.h"
 #include "facade/icloud.h"
@@ -10,7 +11,10 @@ using Task = TaskKeeper::Task;
 
 static CloudCache& tree() { return *CloudCache::instance(); }
 
+static QDateTime loadedAt;  // when this program has read the lists
+
 void ClassicTasks::load() {
+    loadedAt = localTime();
     ICloud::h5SetCurrentUserId(AccountManager::instance()->getCurrentUserID());
     QVector<int> unused;
     tree().refreshAccount(unused);
@@ -104,10 +108,17 @@ void classictasks::orderAll(const QString& verb) {
 
 QString classictasks::progress(bool ofUploads) {
     qint64 size = 0, done = 0;
-    for (const Task& task : tree().entries().book().all()) {
-        if ((task->operType == OperUpload) != ofUploads) continue;
-        size += task->size;
-        done += task->currentSize;
+    const auto add = [&](const CloudFileBase& task, qint64 transferred) {
+        if ((task.operType == OperUpload) != ofUploads) return;
+        size += task.size;
+        done += transferred;
+    };
+    for (const Task& task : tree().entries().book().all()) add(*task, task->currentSize);
+    for (const int id : tree().finishList(user())) {  // the newest first
+        const Task task = tree().at(id);
+        if (!task) continue;                             // taken off the list just now
+        if (task->gettaskStartTime() < loadedAt) break;  // of a finished task, this is the time of its end
+        add(*task, task->size);
     }
     return QString::number(done * 100 / qMax(size, 1LL)) + '%';
 }

@@ -38,7 +38,9 @@ bool hasGivenWay(const TaskKeeper::Task& task);
 QVector<TaskKeeper::Task> uploadsOf(const QString& path);
 QVector<TaskKeeper::Task> downloadsOf(const QString& id, const QString& folder, same::FolderNames& names);
 
-QString progress(bool ofUploads);  // of all unfinished uploads or downloads together, such as "58%"
+// Returns how far all uploads, or all downloads, are together, such as "58%". As in the lists of ICloudDisk, this
+// includes what has finished since the program began.
+QString progress(bool ofUploads);
 // Returns a page of a transfer list. ICloud sends the page as an event, so the host's hook has to pass it on to hear().
 QJsonObject page(int list, int rows);
 void hear(const H5ResponseGeneral& answer);

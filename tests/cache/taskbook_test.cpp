@@ -957,4 +957,7 @@ TEST_F(TaskBookTest, SmallFilesHaveASpeedTogether) {
     const double speed = sent * 1000 / double(steadyMs() - begin);
     EXPECT_NEAR(double(TaskSpeeds::below(book(), "root", 0)), speed, speed / 3);
     EXPECT_NEAR(double(TaskSpeeds::ofAll(book(), Direction::Up, 0)), speed, speed / 3);
+    EXPECT_NEAR(double(TaskSpeeds::ofAll(book(), Direction::Up, 0, run->task()->accountId)), speed, speed / 3);
+    const int other = 2;  // this account transfers nothing
+    EXPECT_EQ(TaskSpeeds::ofAll(book(), Direction::Up, 0, other), 0);
 }

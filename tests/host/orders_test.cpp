@@ -250,3 +250,21 @@ TEST_F(HostAsked, ATransferThatBeginsDuringTheLoginOfACommandObeysIt) {
     EXPECT_EQ(run({"start"}, config).code, 0);
     EXPECT_EQ(finish(process).code, 0);
 }
+
+// In the classic tree, a file leaves the list of uploads when it has arrived.
+TEST_F(HostAsked, TheProgressOfClassicUploadsIncludesFinishedFiles) {
+    for (int i = 0; i < 3; ++i) write(QString("tree/%1").arg(i), noise(100'000, quint32(i)));
+    std::promise<void> mayAnswer;
+    const std::shared_future<void> answer = mayAnswer.get_future();
+    service.before({"IUploadAndDownload", {}, 2, 2}, [answer] { answer.wait(); });
+    QProcess process;
+    start(process, {"--space", "classic", "put", "tree"}, config);
+    QElapsedTimer time;
+    time.start();
+    while (service.requests("/upload/") == 0 && time.elapsed() < 60000) QThread::msleep(2);
+    QString said;
+    while (!said.contains("all uploads: 33%") && time.elapsed() < 60000) said = run({"tasks"}, config).output;
+    EXPECT_TRUE(said.contains("all uploads: 33%")) << said.toStdString();
+    mayAnswer.set_value();
+    EXPECT_EQ(finish(process).code, 0);
+}

@@ -102,7 +102,6 @@ void TaskBook::Core::swapTasks(Core& other) {
     std::swap(tops, other.tops);
     lists.swap(other.lists);
     roots.swap(other.roots);
-    std::swap(speeds, other.speeds);
     std::swap(openDownloads, other.openDownloads);
     askedScans.swap(other.askedScans);
     parked.swap(other.parked);
@@ -335,13 +334,14 @@ bool TaskBook::Core::count(Entry& e) {
 // continue an earlier one, or the service may have the content already.
 void TaskBook::Core::measureSpeed(const Entry& e, qint64 done) {
     const int stage = e.record->status2;
-    const auto file = e.record.dynamicCast<CloudFile>();
-    if (!file || (stage != STAGE_DATA && stage != STAGE_PLACING)) return;
+    if (stage != STAGE_DATA && stage != STAGE_PLACING) return;
+    const auto* const file = dynamic_cast<const CloudFile*>(e.record.data());
+    if (!file) return;
     const qint64 transferred = done - std::max<qint64>(e.counted.done, file->transferStartSize);
     if (transferred <= 0) return;
     const qint64 now = steadyMs();
     if (e.root) e.root->speed.add(transferred, now);
-    speeds[int(e.direction)].add(transferred, now);
+    lists[e.record->accountId].speeds[int(e.direction)].add(transferred, now);
 }
 
 void TaskBook::Core::sumUpList(Entry& e, int sign) {

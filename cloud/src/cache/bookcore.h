@@ -201,10 +201,10 @@ struct TaskBook::Core {
         TopSums sums[2];  // of the tasks in `shown`
         std::set<const Entry*, Family::NewestFirst> ended;
         std::set<Entry*, ById> running[2];  // the running tasks in `shown`
+        SpeedMeter speeds[2];               // of all the account's files, also those in folders
     };
     QHash<int, Lists> lists;
     std::map<QString, Entry*> roots;  // the top folders
-    SpeedMeter speeds[2];             // of all files of a direction
     int openDownloads = 0;
     QHash<QString, TaskRun*> runs;  // a run may outlive its task's entry
     QHash<QString, TaskScanPtr> scans;

@@ -4,6 +4,7 @@
 #include "base/mapped.h"
 #include "base/steadyms.h"
 #include "bookcore.h"
+#include "cache/taskrun.h"
 #include "cache/taskspeeds.h"
 
 using Kind = FolderStatsCounter::Kind;
@@ -31,11 +32,21 @@ qint64 TaskSpeeds::below(const TaskBook& book, const QString& root, qint64 sum) 
     return family && !family->speed.isSilent(steadyMs()) ? family->speed.value() : sum;
 }
 
-qint64 TaskSpeeds::ofAll(const TaskBook& book, cloudcore::Direction direction, qint64 sum) {
+qint64 TaskSpeeds::ofAll(const TaskBook& book, cloudcore::Direction direction, qint64 sum, std::optional<int> account) {
     std::lock_guard lock(book.m_core->mutex);
-    const SpeedMeter& speed = book.m_core->speeds[int(direction)];
-    const bool isKnown = !book.m_core->runs.isEmpty() && !speed.isSilent(steadyMs()) && speed.value() > 0;
-    return isKnown ? speed.value() : sum;
+    const auto isMeant = [account](int id) { return !account || *account == id; };
+    const auto& runs = book.m_core->runs;
+    const bool isAnyAtWork = std::any_of(runs.begin(), runs.end(), [&](const TaskRun* run) {
+        return directionOf(*run->task()) == direction && isMeant(run->task()->accountId);
+    });
+    if (!isAnyAtWork) return sum;
+    const qint64 now = steadyMs();
+    qint64 speed = 0;
+    for (auto lists = book.m_core->lists.cbegin(); lists != book.m_core->lists.cend(); ++lists) {
+        const SpeedMeter& measured = lists->speeds[int(direction)];
+        if (isMeant(lists.key()) && !measured.isSilent(now)) speed += measured.value();
+    }
+    return speed > 0 ? speed : sum;
 }
 
 bool TaskBook::hasUnfinished(Direction direction) const {

@@ -134,7 +134,8 @@ int ICloudBase::h5transferListEx(int userId, int type, int startIndex, int count
     qint64 speedSum = 0;
     if (const int code = groupH5transferListResponse(startIndex, count, type, ids, records, filterCond, speedSum))
         return code;
-    if (type != FinishedList) speedSum = TaskSpeeds::ofAll(tree().entries().book(), directionOfList(type), speedSum);
+    if (type != FinishedList)
+        speedSum = TaskSpeeds::ofAll(tree().entries().book(), directionOfList(type), speedSum, account->id);
     answer(text, number,
            QJsonObject{{"userId", mailId},
                        {"type", type},

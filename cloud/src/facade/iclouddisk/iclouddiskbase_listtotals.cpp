@@ -86,7 +86,8 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     }
     for (const FilePtr& file : filesInWork(mountedBook, direction))
         if (file->accountId == userId) mountedSum += file->speed;
-    speedSum += TaskSpeeds::ofAll(book, direction, ownSum) + TaskSpeeds::ofAll(mountedBook, direction, mountedSum);
+    speedSum += TaskSpeeds::ofAll(book, direction, ownSum, userId) +
+                TaskSpeeds::ofAll(mountedBook, direction, mountedSum, userId);
     totalBytes += sums.total;
     remainingBytes += sums.left;
     idle = !sums.busy && !sums.pausing;

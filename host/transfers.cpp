@@ -1,6 +1,5 @@
 #include "host/transfers.h"
 
-#include <QDir>
 #include <QElapsedTimer>
 
 #include "base/async/processend.h"
@@ -130,6 +129,7 @@ static bool comesTwice(const CloudFileBase& task, TaskKeeper::Kind keeper) {
 void Transfers::reportMadeAgain(const Task& top) const {
     const TaskKeeper& keeper = TaskKeeper::of(top);
     const Tasks folders = filtered(keeper.reasonsOf(top), RemoteDrive::isFolder);
+    const int beforeName = top->getlocalPath().lastIndexOf('/') + 1;
     QHash<QString, int> tasksOf;  // by path
     for (const Task& folder : folders) ++tasksOf[folder->getlocalPath()];
     for (const Task& folder : folders) {
@@ -138,7 +138,7 @@ void Transfers::reportMadeAgain(const Task& top) const {
         if (!isTwin || same::hasOtherFolder(*folder)) continue;
         const QString arrived = nameAtService(*folder, above);
         if (arrived != folder->getname())
-            terminal::print("uploaded   " + QDir().relativeFilePath(folder->getlocalPath()) + " as " + arrived);
+            terminal::print("uploaded   " + folder->getlocalPath().mid(beforeName) + " as " + arrived);
     }
 }
 

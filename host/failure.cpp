@@ -5,16 +5,19 @@
 
 static bool saysNothing(qint64 code) { return code == net::Failed || code == net::Unusable; }
 
+// There was no connection, or it wasn't secure, or it broke, or no answer came. The HTTP client and the sockets of
+// transfers have different codes for that.
+bool Failure::isUnreachable(qint64 code) {
+    return result::isUnreachable(code) || code == transport::AnswerCut || code == transport::CertificateRefused ||
+           code == TransferResult::TlsFailure;
+}
+
 Failure Failure::of(qint64 code, const QString& about, ErrOpType way) {
-    // There was no connection, or it wasn't secure, or it broke, or no answer came. The HTTP client and the sockets of
-    // transfers have different codes for that.
-    const bool isUnreachable = result::isUnreachable(code) || code == transport::AnswerCut ||
-                               code == transport::CertificateRefused || code == TransferResult::TlsFailure;
     if (code == TransferResult::StopRequested) return {Interrupted, "Interrupted. The same command goes on from here."};
     const QString message = about + ": " +
                             (way == ErrOpNone && saysNothing(code) ? "The service gave no usable answer."
                                                                    : CloudErrorDescription(code, way, 0));
-    if (isUnreachable) return {ServiceUnreachable, message};
+    if (isUnreachable(code)) return {ServiceUnreachable, message};
     const bool needsLogin = result::isOfLogin(code);
     return {needsLogin ? LoginRefused : General, message};
 }

@@ -1,6 +1,5 @@
 #include "host/transfers.h"
 
-#include <QDir>
 #include <QElapsedTimer>
 
 #include "base/async/processend.h"
@@ -53,9 +52,12 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     const auto isMoving = [](const Task& task) { return tasks::standingOf(task).isMoving; };
     const auto moving = mapped<QSet<QString>>(filtered(tasks::all(), isMoving), &CloudFileBase::getlsid);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
-    // If a keeper has loaded its tasks again, they have new records. Watch these instead of the old ones.
+    // If a keeper has loaded its tasks again, they have new records. Watch these instead of the old ones. Without a
+    // request, also watch what `outage` has to start.
     for (const Task& task : tasks::all())
-        if (watched.contains(task->getlsid()) || moving.contains(task->getlsid())) watched[task->getlsid()] = task;
+        if (watched.contains(task->getlsid()) || moving.contains(task->getlsid()) ||
+            (!askedDrive && !outage.cutOff(task).isEmpty()))
+            watched[task->getlsid()] = task;
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
 }
@@ -130,6 +132,7 @@ static bool comesTwice(const CloudFileBase& task, TaskKeeper::Kind keeper) {
 void Transfers::reportMadeAgain(const Task& top) const {
     const TaskKeeper& keeper = TaskKeeper::of(top);
     const Tasks folders = filtered(keeper.reasonsOf(top), RemoteDrive::isFolder);
+    const int beforeName = top->getlocalPath().lastIndexOf('/') + 1;
     QHash<QString, int> tasksOf;  // by path
     for (const Task& folder : folders) ++tasksOf[folder->getlocalPath()];
     for (const Task& folder : folders) {
@@ -138,7 +141,7 @@ void Transfers::reportMadeAgain(const Task& top) const {
         if (!isTwin || same::hasOtherFolder(*folder)) continue;
         const QString arrived = nameAtService(*folder, above);
         if (arrived != folder->getname())
-            terminal::print("uploaded   " + QDir().relativeFilePath(folder->getlocalPath()) + " as " + arrived);
+            terminal::print("uploaded   " + folder->getlocalPath().mid(beforeName) + " as " + arrived);
     }
 }
 
@@ -213,6 +216,10 @@ bool Transfers::reportEnded() {
         }
         if (givenUp.contains(entry.key())) forgetArrived({task});
         const tasks::Standing standing = tasks::standingOf(task);
+        if (standing.hasFailed && standing.hasEnded() && outage.holds(task)) {
+            ++entry;
+            continue;
+        }
         if (standing.hasEnded()) report(task);
         const bool isPaused = !standing.isMoving && standing.isHeld && !asked.contains(entry.key());
         entry = standing.hasEnded() || isPaused ? watched.erase(entry) : ++entry;
@@ -323,10 +330,11 @@ void Transfers::follow() {
     sinceLines.start();
     while (!reportEnded() || reportDeleted(obey)) {
         if (isInterrupted()) break;
+        outage.watch(watched);
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());
         terminal::showStatus(lines);
-        if (!terminal::isInteractive() && sinceLines.elapsed() >= LineEveryMs) {
+        if (!terminal::isInteractive() && !outage.isKnown() && sinceLines.elapsed() >= LineEveryMs) {
             terminal::print(lines);
             sinceLines.start();
         }

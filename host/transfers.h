@@ -9,6 +9,7 @@
 #include "cache/taskbook.h"
 #include "host/earlierarrivals.h"
 #include "host/failure.h"
+#include "host/outage.h"
 #include "host/remotedrive.h"
 #include "host/transfernotes.h"
 #include "host/workplace.h"
@@ -36,8 +37,9 @@ public:
     // Key in the answer: the number of paused transfers. But it is 0 if others still run, have failed or were stopped.
     static constexpr char OnlyPaused[] = "onlyPaused";
 
-    // Shows the transfers until all have ended or are paused. Throws a Failure if one has failed or was stopped. After
-    // put() or get(), this also waits for paused transfers of that request, and throws no Failure for other transfers.
+    // Shows the transfers until all have ended or are paused. If the service can't be reached, waits and goes on. Throws
+    // a Failure if a transfer has failed or was stopped. After put() or get(), this also waits for paused transfers of
+    // that request, and throws no Failure for other transfers.
     void follow();
 
 private:
@@ -53,7 +55,7 @@ private:
     // Runs `request` on a thread of its own and waits for it.
     void await(const std::function<int()>& request, const QString& about);
     [[noreturn]] void leaveRequest();
-    void askAndWatch(const Ask& ask);
+    void askAndWatch(const Ask& ask, int count = 0);
     void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);
     Tasks goneOf(const QVector<QString>& paths, Tasks& unmounted) const;
@@ -100,6 +102,7 @@ private:
     QSet<QString> givenUp;                    // lsids of tasks in which the user has stopped or cleared something
     QDeadlineTimer lastAnswer;                // until when stopped uploads wait for the service if all else has ended
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
+    Outage outage;
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and
     // files that were deleted in the cloud.

@@ -94,6 +94,10 @@ QJsonObject Transfers::command(const QStringList& words) {
     if (verb == "stop") notes.addStopped(chosen), lastAnswer.setRemainingTime(TimeForAnswerMs);
     if (verb == "clear") isForAll ? notes.clear() : notes.clear(names, unknown);
     const bool isNoted = notes.save();
+    // A pause leaves failed tasks as they are. So first start those that wait for the service.
+    Tasks cutOff;
+    for (const Task& task : verb == "pause" ? chosen : Tasks()) cutOff += outage.cutOff(task);
+    tasks::order("start", cutOff);
     tasks::order(verb, chosen);
     if (isForAll) classictasks::orderAll(verb), disktasks::orderAll(verb);
     const auto isPausing = [](const Task& task) { return tasks::is(task::State::Pausing, task); };

@@ -89,8 +89,9 @@ void Transfers::leaveRequest() {
 }
 
 // Sends the request by ask(), and watches the tasks that the library makes for it. If the library refuses only some of
-// the files, prints the refusal. If there is no task for the request at all, throws the refusal.
-void Transfers::askAndWatch(const Ask& ask) {
+// the files, prints the refusal. If there is no task for the request at all, throws the refusal. `count` is the number of
+// tasks that the request needs, or 0 if it isn't known.
+void Transfers::askAndWatch(const Ask& ask, int count) {
     std::optional<Failure> refusal;
     const int before = asked.size();
     watchAgain(findMade());
@@ -103,6 +104,8 @@ void Transfers::askAndWatch(const Ask& ask) {
     startHeld();
     if (!refusal) return;
     if (asked.size() == before) throw *refusal;
+    // For example, the service has vanished while a folder was listed. Then the folder's task is started again.
+    if (refusal->code == Failure::ServiceUnreachable && asked.size() == before + count) return;
     terminal::warn(refusal->message);
     missing[{}] = refusal->code;
 }
@@ -128,7 +131,7 @@ void Transfers::watchNew(int count, const Ask& ask) {
             if (!before.contains(task) && TaskKeeper::of(task).kind() == keeper) found << task;
         return found;
     };
-    askAndWatch(ask);
+    askAndWatch(ask, count);
     if (asked.size() == askedBefore + count || missing.contains({})) return;
     terminal::warn("Not everything could be taken; the log says why.");
     missing[{}] = Failure::General;

@@ -47,6 +47,12 @@ struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
         service.clearFaults();
         service.forgetRequests();
     }
+    // Calls `step` whenever a client asks for the address of a file's bytes.
+    void beforeEachAddress(const std::function<void()>& step) {
+        for (const char* asked :
+             {"/file/create", "/file/batchCreate", "DownloadUrl", "UploadURL", "DownLoadURL", "IUpload"})
+            service.before({asked, {}, 1, Requests::Always}, step);
+    }
 
     const QString space = GetParam();
 };
@@ -1029,12 +1035,10 @@ struct HostWithoutFiles : HostSpaces {
         std::promise<void> limited;
         const std::shared_future<void> isLimited = limited.get_future().share();
         std::atomic<bool> hasBegun{false};
-        for (const char* asked :
-             {"/file/create", "/file/batchCreate", "DownloadUrl", "UploadURL", "DownLoadURL", "IUpload"})
-            service.before({asked, {}, 1, Requests::Always}, [&] {
-                hasBegun = true;
-                isLimited.wait();
-            });
+        beforeEachAddress([&] {
+            hasBegun = true;
+            isLimited.wait();
+        });
         QProcess process;
         start(process, call(arguments), config);
         EXPECT_TRUE(eventually([&] { return hasBegun && hasAllThreads(process); }));
@@ -1063,3 +1067,38 @@ TEST_P(HostWithoutFiles, TransfersGoOnWhenThereAreSomeAgain) {
     EXPECT_EQ(localTree(path("back")), all);
 }
 INSTANTIATE_TEST_SUITE_P(Every, HostWithoutFiles, testing::Values("personal", "group:Miller", "mount", "classic"));
+
+struct HostCutOff : HostSpaces {
+    // Starts a transfer, during which the service vanishes. Returns when the user was told.
+    void loseService(QProcess& process, const QStringList& arguments) {
+        beforeEachAddress([this] { service.cutAfter(0, {"/", {}, 1, Requests::Always}); });
+        process.setProcessChannelMode(QProcess::MergedChannels);
+        start(process, call(arguments), config);
+        QByteArray said;
+        while (!said.contains("can't be reached. The") && process.waitForReadyRead(120000)) said += process.readAll();
+        EXPECT_TRUE(said.contains("can't be reached. The")) << said.toStdString();
+    }
+};
+
+TEST_P(HostCutOff, ATransferGoesOnWhenTheServiceIsBack) {
+    Drive drive = shared();
+    for (const char* name : {"1", "2", "below/3", "below/deep/4", "below/deep/down/5"})
+        write(QString("tree/") + name, name);
+    const FileTree whole = asItIsHere("tree");
+    QProcess put;
+    loseService(put, {"put", "tree"});
+    service.clearFaults();
+    const Outcome outcome = finish(put);
+    EXPECT_EQ(outcome.code, 0) << outcome.output.toStdString();
+    EXPECT_EQ(drive.tree(), whole);
+
+    QDir(home.path()).mkdir("back");
+    QProcess get;
+    loseService(get, {"get", "tree", "back"});
+    EXPECT_EQ(kill(pid_t(get.processId()), SIGINT), 0);
+    EXPECT_EQ(finish(get).code, Failure::Interrupted);
+    service.clearFaults();
+    inSpace({"tasks"}, 0);
+    EXPECT_EQ(localTree(path("back")), whole);
+}
+INSTANTIATE_TEST_SUITE_P(Every, HostCutOff, testing::Values("personal", "group:Miller", "mount", "classic"));

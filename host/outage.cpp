@@ -1,0 +1,104 @@
+#include "host/outage.h"
+
+#include "base/async/asynop.h"
+#include "base/results.h"
+#include "cache/taskkeys.h"
+#include "host/failure.h"
+#include "host/login.h"
+#include "host/terminal.h"
+#include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
+
+namespace {
+constexpr int LookEveryMs = 1000;
+constexpr int LongestStandstillMs = 10000;  // then the service is asked, although nothing has failed yet
+constexpr qint64 LongestOutageMs = 24 * 3600 * 1000;
+// A virus scanner or firewall may cut off a file each time. So a file gets only this many tries if the service answers
+// and no more bytes arrive.
+constexpr int MostTries = 3;
+
+// Lists the top of the personal disk, because that changes nothing.
+bool isServiceThere(const QString& account) {
+    const auto net = CloudNetFactory::pdsCreate(account, PersonalSpace, {});
+    if (!net) return true;  // the login has ended: waiting doesn't help
+    CloudContentReqBase top;
+    top.catalogID = "/";
+    QVector<CloudFileBasePtr> entries;
+    QString nextPage;
+    return !Failure::isUnreachable(net->batchGetDownloadUrl(top, entries, nextPage));
+}
+}  // namespace
+
+// Returns the answer to the latest question and forgets it. If there is none, asks the service in the background.
+Outage::Answer Outage::ask() {
+    const Answer found = *answer;
+    if (found == Asked) return None;
+    *answer = found == None ? Asked : None;
+    if (found == None)
+        AsynOp::run(
+            [answer = answer, account = currentAccount()] { *answer = isServiceThere(account) ? There : Away; });
+    return found;
+}
+
+static bool isCutOff(const Outage::Task& task) {
+    return tasks::is(task::State::Held, task) && Failure::isUnreachable(task->error) &&
+           task->error != result::NoFreeFile;
+}
+
+Outage::Tasks Outage::cutOff(const Task& task) const {
+    if (isKnown() && sinceAway.hasExpired(LongestOutageMs)) return {};
+    Tasks below = TaskKeeper::of(task).reasonsOf(task);
+    below.removeAll(task);
+    const auto isHeld = [](const Task& part) {
+        return tasks::is(task::State::Held, part) || tasks::is(task::State::Pausing, part);
+    };
+    int failed = 0, paused = 0;
+    for (const Task& part : qAsConst(below))
+        if (isHeld(part)) ++(part->error != 0 ? failed : paused);
+    // If all files of a folder have failed, it has the error of one of them. Its start would also start files that can't
+    // arrive. But if the folder couldn't be listed, files in it were paused, and only its own start starts them.
+    const bool hasFailedItself = isHeld(task) && task->error != 0 && (failed == 0 || paused > 0);
+    return filtered(hasFailedItself ? Tasks{task} : below, [this](const Task& part) {
+        const Tries former = tries.value(part->getlsid());
+        return isCutOff(part) && (former.count < MostTries || part->currentSize > former.size);
+    });
+}
+
+bool Outage::holds(const Task& task) {
+    if (!held.contains(task->getlsid()) && !cutOff(task).isEmpty()) held.insert(task->getlsid());
+    return held.contains(task->getlsid());
+}
+
+void Outage::watch(const QMap<QString, Task>& transfers) {
+    if (sinceLook.isValid() && !sinceLook.hasExpired(LookEveryMs)) return;
+    sinceLook.start();
+    held.clear();
+    Tasks found;
+    qint64 arrived = 0;
+    bool isMoving = false;
+    for (const Task& task : transfers) {
+        found += cutOff(task);
+        arrived += task->currentSize;
+        isMoving |= tasks::standingOf(task).isMoving;
+    }
+    // On a silent line a file fails only after minutes. The user should know the reason before.
+    if (std::exchange(progress, arrived) != arrived) sinceProgress.start();
+    const bool isStill = isMoving && sinceProgress.hasExpired(LongestStandstillMs);
+    if (found.isEmpty() && !isStill && !isKnown()) return;
+    const Answer said = ask();
+    if (said == Away) {
+        tries.clear();
+        if (isKnown()) return;
+        sinceAway.start();
+        terminal::warn("The service can't be reached. The transfers go on when it answers again; Ctrl+C ends this.");
+    }
+    if (said != There) return;
+    if (isKnown()) terminal::warn("The service answers again.");
+    sinceAway.invalidate();
+    sinceProgress.start();
+    for (const Task& task : qAsConst(found)) {
+        Tries& former = tries[task->getlsid()];
+        former = {task->currentSize > former.size ? 1 : former.count + 1, task->currentSize};
+    }
+    tasks::order("start", found);
+}

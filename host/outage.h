@@ -1,0 +1,40 @@
+#pragma once
+// Finds transfers that have failed because the service couldn't be reached, and starts them again when it answers.
+#include <QElapsedTimer>
+#include <QMap>
+#include <QSet>
+#include <atomic>
+#include <memory>
+
+#include "host/taskkeeper.h"
+
+class Outage {
+public:
+    using Task = TaskKeeper::Task;
+    using Tasks = QVector<Task>;
+
+    // Returns what has failed in this transfer for lack of a connection and may still arrive: the transfer itself, or
+    // files and folders in it.
+    Tasks cutOff(const Task& task) const;
+    // Returns whether this transfer, which has failed, is going to be started again.
+    bool holds(const Task& task);
+    // Call this again and again during the transfers. It starts what is cut off when the service answers, and tells the
+    // user when the service can't be reached. The service is asked in the background.
+    void watch(const QMap<QString, Task>& transfers);
+    // True after the user was told that the service can't be reached, until it answers again.
+    bool isKnown() const { return sinceAway.isValid(); }
+
+private:
+    enum Answer { None, Asked, Away, There };
+    Answer ask();
+
+    struct Tries {
+        int count = 0;    // since bytes have arrived or the service was away
+        qint64 size = 0;  // how much had arrived before the latest one
+    };
+    QMap<QString, Tries> tries;  // by lsid: how often a task was started
+    QSet<QString> held;          // lsids for which holds() has returned true; watch() empties it each second
+    QElapsedTimer sinceLook, sinceProgress, sinceAway;
+    qint64 progress = -1;  // of all transfers together, in bytes
+    std::shared_ptr<std::atomic<Answer>> answer = std::make_shared<std::atomic<Answer>>(None);
+};

@@ -146,7 +146,24 @@ bool hasNetworkChanged(int socket) {
 }
 
 bool hasNetworkChanged(const std::string& server, const std::string& own) {
-    return errorOf(own, ::bind) == EADDRNOTAVAIL && errorOf(server, ::connect) == 0;
+    if (errorOf(own, ::bind) != EADDRNOTAVAIL) return false;
+    // The new network may have no IPv6. Then the server is probably reached by IPv4.
+    return errorOf(server, ::connect) == 0 || !ownAddress().empty();
+}
+
+std::string ownAddress() {
+    std::string own;
+    errorOf("192.0.2.1", [&own](int socket, const sockaddr* anyServer, socklen_t size) {
+        const int result = ::connect(socket, anyServer, size);
+        if (result == 0) own = addressOf(socket, ::getsockname);
+        return result;
+    });
+    return own;
+}
+
+bool hasNewAddress(const std::string& before) {
+    const std::string now = ownAddress();
+    return !now.empty() && now != before;
 }
 
 qint64 unsentBytes(int socket) {

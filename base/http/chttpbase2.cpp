@@ -26,7 +26,6 @@ size_t collectBody(char* data, size_t size, size_t count, void* target) {
 // On a slow or busy line, a long answer may take minutes, and asking again wouldn't help. So the limit is for the time in
 // which next to nothing is sent or received.
 void limitSilence(CURL* curl, long ms) {
-    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ms);
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_LIMIT, SlowestBytesPerSecond);
     curl_easy_setopt(curl, CURLOPT_LOW_SPEED_TIME, std::max(ms / 1000, 1L));
     curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, LongestExchange * ms);
@@ -60,6 +59,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
     if (connection.isUsable()) {
         CURL* curl = connection.handle();
         connection.setHeaders(headers);
+        connection.limitConnecting(timeoutMs);
         limitSilence(curl, timeoutMs);
         curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // accepts all compressions that libcurl knows
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
@@ -90,7 +90,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
 int CHttpBase2::checkNet(const QString& host, int probedPort, bool) {
     const quint16 wanted = probedPort > 0 && probedPort <= 0xffff ? static_cast<quint16>(probedPort) : 0;
     HttpConnection connection(host.contains("://") ? host : "https://" + host, wanted);
-    if (connection.isUsable()) curl_easy_setopt(connection.handle(), CURLOPT_TIMEOUT_MS, static_cast<long>(timeoutMs));
+    connection.limitConnecting(timeoutMs);
     const int result = connection.connectOnly();
     networkError = connection.errorText();
     return result;

@@ -19,8 +19,7 @@ public:
     using Headers = QMap<QString, QString>;
 
     // `timeoutMs` limits the time to connect, and then each time in which nothing is sent or received. The whole request
-    // may take ten times as long. If no address of the server answers, connecting takes three seconds more for each
-    // address. clientSetting has no effect.
+    // may take ten times as long. clientSetting has no effect.
     CHttpBase2(int clientSetting, int timeoutMs);
 
     // Sets the port for the next requests, instead of the one in the address. With -1 or 0 the address decides. Other

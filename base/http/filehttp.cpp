@@ -28,7 +28,8 @@ FileHttp::Headers without(const char* name, FileHttp::Headers headers) {
 qint64 numberOf(const QString& digits) {
     bool fits = false;
     const qint64 number = digits.toLongLong(&fits);
-    return fits ? number : std::numeric_limits<qint64>::max() / 2;  // very large: beyond the end of any file
+    constexpr qint64 most = std::numeric_limits<qint64>::max() / 2;  // beyond the end of any file
+    return fits ? qMin(number, most) : most;
 }
 
 // The range that a header "Range: bytes=first-last" asks for. Without this header it is the whole file.

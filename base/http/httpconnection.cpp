@@ -1,7 +1,5 @@
 #include "base/http/httpconnection.h"
 
-#include <netinet/tcp.h>
-
 #include <QRegularExpression>
 #include <algorithm>
 #include <chrono>
@@ -18,7 +16,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::size_t MaxIdleHandles = 32;
 constexpr auto MaxIdleTime = std::chrono::seconds(90);  // servers have closed the connection by then
-constexpr long ConnectTimeoutMs = 30000;
+constexpr int FirstConnectingMs = 6000;                 // more than asking a dead name server takes
 constexpr int MaxHeadSize = 1024 * 1024;
 
 class HandlePool {
@@ -30,14 +28,11 @@ public:
     }
 
     CURL* take(const QByteArray& origin) {
-        {
-            std::lock_guard lock(mutex);
-            for (auto it = idle.rbegin(); it != idle.rend(); ++it)
-                if (it->origin == origin && it->isUsable()) {
-                    CURL* curl = it->curl;
-                    idle.erase(std::next(it).base());
-                    return curl;
-                }
+        while (CURL* curl = takeIdle(origin)) {
+            curl_socket_t socket = CURL_SOCKET_BAD;
+            curl_easy_getinfo(curl, CURLINFO_ACTIVESOCKET, &socket);
+            if (!tcpstream::hasNetworkChanged(socket)) return curl;
+            curl_easy_cleanup(curl);
         }
         return curl_easy_init();
     }
@@ -59,16 +54,22 @@ public:
 private:
     HandlePool() { curl_global_init(CURL_GLOBAL_DEFAULT); }
 
+    CURL* takeIdle(const QByteArray& origin) {
+        std::lock_guard lock(mutex);
+        const auto now = Clock::now();
+        for (auto it = idle.rbegin(); it != idle.rend(); ++it)
+            if (it->origin == origin && now < it->usableUntil) {
+                CURL* curl = it->curl;
+                idle.erase(std::next(it).base());
+                return curl;
+            }
+        return nullptr;
+    }
+
     struct Idle {
         CURL* curl;
         QByteArray origin;
         Clock::time_point since, usableUntil;
-
-        bool isUsable() const {
-            curl_socket_t socket = CURL_SOCKET_BAD;
-            curl_easy_getinfo(curl, CURLINFO_ACTIVESOCKET, &socket);
-            return Clock::now() < usableUntil && !tcpstream::hasNetworkChanged(socket);
-        }
     };
     std::mutex mutex;
     std::vector<Idle> idle;  // in the order in which they became idle
@@ -150,14 +151,6 @@ bool useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quin
     return true;
 }
 
-// Lets the system give up an address that doesn't answer within three seconds. Then libcurl tries the server's next one.
-// By itself, libcurl would spend half of the time to connect on the first address.
-int tryOnlyBriefly(void*, curl_socket_t socket, curlsocktype) {
-    const int repeats = 1;
-    ::setsockopt(socket, SOL_TCP, TCP_SYNCNT, &repeats, sizeof repeats);
-    return CURL_SOCKOPT_OK;
-}
-
 void trustCertificates(CURL* curl) {
     const QString extra = extraCaFile();
     if (extra.isEmpty()) return;  // libcurl trusts the system's certificates by default
@@ -210,7 +203,6 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
     // Callers get the head of the answer as text. With HTTP/2, it would look different.
     curl_easy_setopt(curl, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ConnectTimeoutMs);
     curl_easy_setopt(curl, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, &HttpConnection::collectHead);
     curl_easy_setopt(curl, CURLOPT_HEADERDATA, this);
@@ -260,14 +252,7 @@ void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
 
 int HttpConnection::perform() {
     if (!curl) return addressProblem;
-    curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, &tryOnlyBriefly);
-    CURLcode code = curl_easy_perform(curl);
-    long systemError = 0;
-    curl_easy_getinfo(curl, CURLINFO_OS_ERRNO, &systemError);
-    if (code != CURLE_OK && !isConnected && systemError == ETIMEDOUT) {  // maybe the line is only slow
-        curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, nullptr);
-        code = curl_easy_perform(curl);
-    }
+    const CURLcode code = performInTime();
     constexpr int ProxyWantsLogin = 407;  // only a proxy answers with this status
     if (code == CURLE_OK && !(usesProxy && answerHead.status == ProxyWantsLogin)) return transport::AnswerArrived;
     if (code == CURLE_OK) {
@@ -279,6 +264,21 @@ int HttpConnection::perform() {
             : errorBuffer[0] ? QString::fromUtf8(errorBuffer)
                              : QString::fromUtf8(curl_easy_strerror(code));
     return resultOf(code);
+}
+
+// Connecting may hang although the server can be reached, because one of its addresses is dead or because the network has
+// changed. libcurl would spend half of the time on the first address. So this function soon connects anew. On a slow line
+// connecting takes longer, so each try gets twice the time of the one before.
+CURLcode HttpConnection::performInTime() {
+    for (int leftMs = connectingMs, tryMs = FirstConnectingMs;; tryMs *= 2) {
+        curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(std::min(tryMs, leftMs)));
+        ownAddress = tcpstream::ownAddress();
+        wasLost = false;
+        const CURLcode code = curl_easy_perform(curl);
+        leftMs -= tryMs;
+        const bool hangs = code == CURLE_OPERATION_TIMEDOUT || wasLost;
+        if (!hangs || isConnected || leftMs <= 0) return code;
+    }
 }
 
 int HttpConnection::resultOf(CURLcode code) const {
@@ -320,11 +320,14 @@ int HttpConnection::beforeRequest(void* self, char* serverAddress, char* ownAddr
     return connection->wasLost ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
+bool HttpConnection::isLeftBehind() const {
+    return isConnected ? tcpstream::hasNetworkChanged(serverAddress, ownAddress) : tcpstream::hasNewAddress(ownAddress);
+}
+
 int HttpConnection::onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
     auto* connection = static_cast<HttpConnection*>(self);
     if (std::exchange(connection->movedBytes, received + sent) != received + sent) connection->sinceMovement.start();
-    if (connection->sinceMovement.hasExpired(tcpstream::SilenceAfterChangeMs) &&
-        tcpstream::hasNetworkChanged(connection->serverAddress, connection->ownAddress))
+    if (connection->sinceMovement.hasExpired(tcpstream::SilenceAfterChangeMs) && connection->isLeftBehind())
         connection->wasLost = true;
     return connection->wasLost || (connection->mustEnd && connection->mustEnd());
 }

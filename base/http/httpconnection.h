@@ -51,7 +51,8 @@ public:
     // During perform(), mustEnd is called again and again: about once a second while nothing arrives. If it returns true,
     // the exchange ends with transport::Ended.
     void endWhen(std::function<bool()> test) { mustEnd = std::move(test); }
-    int perform();      // returns a transport::Result
+    void limitConnecting(int ms) { connectingMs = ms; }  // 30 seconds if this isn't called
+    int perform();                                       // returns a transport::Result
     int connectOnly();  // opens a connection, checks the server's certificate, and closes it again
 
     // False after perform(): the service can't have the request, because there was no connection to it.
@@ -64,20 +65,24 @@ private:
     static size_t collectHead(char* data, size_t size, size_t count, void* self);
     static int beforeRequest(void* self, char* serverAddress, char* ownAddress, int, int);
     static int onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
+    CURLcode performInTime();
     int resultOf(CURLcode code) const;
+    bool isLeftBehind() const;  // True if the network has changed since the connection was opened
 
     CURL* curl = nullptr;
     curl_slist* headerList = nullptr;
     QByteArray origin;
     HttpHead answerHead;
     int addressProblem = 0;
+    int connectingMs = 30000;
     bool reusable = true;
     bool usesProxy = false;
     bool mayRepeat = false;
     bool isConnected = false;   // the request can be sent; false while a proxy still connects to the service
     long bytesSentBefore = -1;  // bytes sent before the latest try; -1 once an answer has begun
     bool wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
-    std::string serverAddress, ownAddress;  // the IP addresses of the connection's two ends
+    // The IP addresses of the connection's two ends. Before it is open, only ownAddress is known.
+    std::string serverAddress, ownAddress;
     std::function<bool()> mustEnd;
     curl_off_t movedBytes = -1;  // sent and received
     QElapsedTimer sinceMovement;

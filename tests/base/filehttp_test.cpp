@@ -66,6 +66,9 @@ TEST_F(FileHttpTest, OnlyWhatWasRequestedReachesTheDevice) {
          "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 1000-2999/5000\r\nContent-Length: "
          "4\r\n\r\nhalf",
          transport::AnswerCut, 206, "half"},
+        {"a range of all numbers", "bytes=1000-2999",
+         LoopbackServer::ok("x", "206 Partial Content", "Content-Range: bytes 1000-9223372036854775807/*\r\n"),
+         transport::AnswerCut, 206, "x"},
         {"a range that isn't named", "bytes=1000-2999", LoopbackServer::ok("x", "206 Partial Content"),
          FileHttp::RangeIgnored, 206, ""},
         {"several parts", "bytes=0-2999",

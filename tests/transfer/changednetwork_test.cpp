@@ -14,16 +14,34 @@
 #include "transfer/quickfetch.h"
 
 static std::atomic<bool> hasChanged{false};
+static std::atomic<int> opened{0};  // how many TCP connections were begun
 
-// Replaces the system's function. When hasChanged is true, this computer seems to have lost its addresses.
+static bool isTcp(int socket) {
+    int type = 0;
+    socklen_t size = sizeof type;
+    ::getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &size);
+    return type == SOCK_STREAM;
+}
+
+// These two functions replace the system's. When hasChanged is true, this computer seems to have lost its addresses, and
+// reaches the internet from another one.
 extern "C" Q_DECL_EXPORT int bind(int socket, const sockaddr* own, socklen_t size) noexcept {
     static const auto ask = reinterpret_cast<decltype(&bind)>(dlsym(RTLD_NEXT, "bind"));
-    int type = 0;
-    socklen_t typeSize = sizeof type;
-    ::getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &typeSize);
-    if (!hasChanged || type != SOCK_DGRAM) return ask(socket, own, size);
+    if (!hasChanged || isTcp(socket)) return ask(socket, own, size);
     errno = EADDRNOTAVAIL;
     return -1;
+}
+
+extern "C" Q_DECL_EXPORT int connect(int socket, const sockaddr* server, socklen_t size) {
+    static const auto ask = reinterpret_cast<decltype(&connect)>(dlsym(RTLD_NEXT, "connect"));
+    if (isTcp(socket)) ++opened;
+    const auto& wanted = *reinterpret_cast<const sockaddr_in*>(server);
+    if (wanted.sin_family != AF_INET || wanted.sin_addr.s_addr != inet_addr("192.0.2.1"))
+        return ask(socket, server, size);
+    static const auto bindTo = reinterpret_cast<decltype(&bind)>(dlsym(RTLD_NEXT, "bind"));
+    sockaddr_in own = loopback(0);
+    if (hasChanged) own.sin_addr.s_addr = inet_addr("127.0.0.2");
+    return bindTo(socket, reinterpret_cast<const sockaddr*>(&own), sizeof own);
 }
 
 TEST(ChangedNetwork, HoldsUpTransfersAndRequestsOnlyForSeconds) {
@@ -55,5 +73,36 @@ TEST(ChangedNetwork, HoldsUpTransfersAndRequestsOnlyForSeconds) {
     EXPECT_EQ(0, download());
     hasChanged = true;
     EXPECT_EQ(nullptr, idleconnections::take(originOf(url))) << "it may be dead";
+    hasChanged = false;
+
+    const auto connectionsForRequest = [&url] {
+        const int before = opened;
+        QString head;
+        QByteArray body;
+        EXPECT_EQ(0, CHttpBase2(6, 30000).get(url, {}, head, body));
+        return opened - before;
+    };
+    connectionsForRequest();
+    EXPECT_EQ(0, connectionsForRequest()) << "the first request has left its connection open";
+    hasChanged = true;
+    EXPECT_EQ(1, connectionsForRequest());
+    hasChanged = false;
+}
+
+TEST(ChangedNetwork, HoldsUpNoConnecting) {
+    const TransferKit kit;
+    const LoopbackListener free;
+    const SilentAddress server(2, free.port);
+    writeFile(kit.path("a"), {});
+    opened = 0;
+    QElapsedTimer timer;
+    timer.start();
+    const auto isOver = [&timer] {
+        hasChanged = opened > 0;
+        return opened > 1 || timer.hasExpired(20000);
+    };
+    const QString url = "http://127.0.0.2:" + QString::number(free.port) + "/a";
+    EXPECT_EQ(TransferResult::StopRequested, ::download({url, kit.path("a"), 0, 99, 0, isOver}).code);
+    EXPECT_EQ(2, opened);
     hasChanged = false;
 }

@@ -1,6 +1,7 @@
 #pragma once
 // A listening socket, for tests with a server of their own.
 #include <arpa/inet.h>
+#include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -30,4 +31,23 @@ struct LoopbackListener {
 
     const int socket;
     quint16 port;
+};
+
+// A listener that has room for one connection, which nobody accepts. So it doesn't answer a second one.
+struct SilentAddress {
+    SilentAddress(int last, quint16 port) {
+        sockaddr_in address = loopback(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK - 1 + quint32(last));
+        const auto* const place = reinterpret_cast<const sockaddr*>(&address);
+        EXPECT_EQ(0, ::bind(listener, place, sizeof address));
+        EXPECT_EQ(0, ::listen(listener, 0));
+        EXPECT_EQ(0, ::connect(only, place, sizeof address));
+    }
+    ~SilentAddress() {
+        ::close(only);
+        ::close(listener);
+    }
+    bool accepts() const { return ::accept(listener, nullptr, nullptr) >= 0; }
+
+    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0), only = ::socket(AF_INET, SOCK_STREAM, 0);
 };

@@ -5,7 +5,6 @@
 
 #include "base/http/chttpbase2.h"
 #include "base/http/cproxywrapper.h"
-#include "base/steadyms.h"
 #include "cloud/src/transfer/idleconnections.h"
 #include "cloud/src/transfer/transferrequest.h"
 #include "exchanges.h"
@@ -25,25 +24,6 @@ extern "C" Q_DECL_EXPORT int getaddrinfo(const char* name, const char* port, con
 }
 
 namespace {
-// A listener that has room for one connection, which nobody accepts. So it doesn't answer a second one.
-struct SilentAddress {
-    SilentAddress(int last, quint16 port) {
-        sockaddr_in address = loopback(port);
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK - 1 + quint32(last));
-        const auto* const place = reinterpret_cast<const sockaddr*>(&address);
-        EXPECT_EQ(0, ::bind(listener, place, sizeof address));
-        EXPECT_EQ(0, ::listen(listener, 0));
-        EXPECT_EQ(0, ::connect(only, place, sizeof address));
-    }
-    ~SilentAddress() {
-        ::close(only);
-        ::close(listener);
-    }
-    bool accepts() const { return ::accept(listener, nullptr, nullptr) >= 0; }
-
-    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0), only = ::socket(AF_INET, SOCK_STREAM, 0);
-};
-
 struct SilentAddresses : testing::Test {
     void download(const QString& host) {
         SCOPED_TRACE(host.toStdString());
@@ -76,11 +56,13 @@ TEST_F(SilentAddresses, HoldUpNoTransfer) {
 TEST_F(SilentAddresses, HoldUpNoRequestForLong) {
     const SilentAddress second(2, quint16(url.port()));
     url.setHost("2.1.test");
-    const qint64 start = steadyMs();
+    QElapsedTimer timer;
+    timer.start();
+    CHttpBase2 http(0, 60000);
+    http.endWhen([&timer] { return timer.hasExpired(20000); });
     QString head;
     QByteArray body;
-    EXPECT_EQ(0, CHttpBase2(0, 60000).get(url.toString(), {}, head, body));
-    EXPECT_LT(steadyMs() - start, 20000);
+    EXPECT_EQ(0, http.get(url.toString(), {}, head, body));
     EXPECT_EQ(remote, body);
 }
 

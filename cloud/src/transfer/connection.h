@@ -5,7 +5,6 @@
 // read() and writeFile() return the number of bytes. They return 0 if they would have to wait, and Ended if the
 // connection is over; error() then tells the reason.
 #include <QAbstractSocket>
-#include <QElapsedTimer>
 #include <QNetworkProxy>
 #include <QString>
 #include <memory>
@@ -58,10 +57,7 @@ public:
     void limitUnsent(qint64 limit);  // limits unsentBytes(); 0: no limit
 
     bool isIdle() const;  // True if another exchange can use this connection
-    // True if the network has changed, and the connection has been silent for some seconds. Then it is probably dead.
-    bool isLeftBehind(const QElapsedTimer& sinceActivity) const {
-        return sinceActivity.hasExpired(tcpstream::SilenceAfterChangeMs) && tcpstream::hasNetworkChanged(handle);
-    }
+    bool isLeftBehind() const { return tcpstream::hasNetworkChanged(handle); }  // True if the network has changed
     void setWakeSize(int bytes);
 
     QAbstractSocket::SocketError error() const { return failure; }

@@ -25,6 +25,7 @@ public:
 
     void start();
     std::unique_ptr<Connection> takeConnection() { return std::move(connection); }
+    bool isLeftBehind() const { return tcpstream::hasNewAddress(addressAtStart); }  // True if the network has changed
     const QString& errorText() const { return failureText; }
 
 signals:
@@ -51,6 +52,7 @@ private:
     // `connection` takes over, because it copies the data less often and can be used on other threads.
     std::vector<std::unique_ptr<QTcpSocket>> attempts;
     int openAttempts = 0;  // those that haven't failed
+    const std::string addressAtStart = tcpstream::ownAddress();
     std::unique_ptr<Connection> connection;
     QString failureText;
     std::unique_ptr<QSocketNotifier> readable, writable;  // declared last, to be destroyed before the connection

@@ -70,7 +70,7 @@ std::unique_ptr<Connection> take(const Origin& origin) {
             kept.erase(std::next(last).base());
         }
         // Otherwise the server has probably closed it, or the network has changed. So the next one is tried.
-        if (found->isIdle() && !tcpstream::hasNetworkChanged(found->socket())) return found;
+        if (found->isIdle() && !found->isLeftBehind()) return found;
     }
 }
 

@@ -107,7 +107,7 @@ public:
         // A socket takes no bytes before the server is reached.
         const bool isOpening = isNew && connection->unflushedBytes() > 0;
         const int patienceMs = isOpening ? std::min(openingMs, exchange.patienceMs) : exchange.patienceMs;
-        if (connection->isLeftBehind(sinceBytes)) return false;
+        if (sinceBytes.hasExpired(tcpstream::SilenceAfterChangeMs) && connection->isLeftBehind()) return false;
         const bool isSent = isAsked && connection->hasSentAll();
         return exchange.goesOn(answer.received(), isSent) && !sinceBytes.hasExpired(patienceMs);
     }
@@ -117,7 +117,8 @@ public:
         // An answer doesn't count if the server sent it before it had the whole request.
         if (flushed != 1 || body.state != AnswerBody::Whole) {
             CLOUD_LOG(level::info) << " not exchanged at once, url = " << exchange.target.path();
-            if (isNew && !answer.hasBegun() && exchange.goesOn(0, false)) idleconnections::noteRefusal();
+            const bool isRefused = isNew && !answer.hasBegun() && !connection->isLeftBehind();
+            if (isRefused && exchange.goesOn(0, false)) idleconnections::noteRefusal();
             return {};
         }
         if (answer.keepsConnection()) idleconnections::give(std::move(connection));

@@ -308,8 +308,11 @@ void SocketExchange::checkActivity() {
         unsentAtTick = unsent;
     }
     if (sinceActivity.hasExpired(ownTiming.inactivityMs)) return onTimeoutTimer();
-    // The next attempt uses a new connection, as if the server had closed this one.
-    if (isExchanging() && link->isLeftBehind(sinceActivity)) onErrorOccurred(QAbstractSocket::RemoteHostClosedError);
+    if (!sinceActivity.hasExpired(tcpstream::SilenceAfterChangeMs)) return;
+    const bool isLeftBehind = isExchanging() ? link->isLeftBehind() : connector && connector->isLeftBehind();
+    if (!isLeftBehind) return;
+    CLOUD_LOG(level::info) << describe() << ", the network has changed";
+    closeSocket(End::Again);  // this isn't a failure, so it costs no retry and no pause
 }
 
 void SocketExchange::timerEvent(QTimerEvent* event) {

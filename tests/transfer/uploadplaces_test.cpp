@@ -116,6 +116,7 @@ TEST(UploadPlaces, MakeNoGoodLineMuchSlower) {
         {"only several connections are fast", {80, 3 * MB, 20}, {12'000, 300, 50, Never}},
         {"each connection is slow", {80, 3 * MB, 20}, {12'000, 100, 50, Never}},
         {"each connection is very slow", {100, 3 * MB, 20}, {12'000, 80, 100, Never}},
+        {"each connection is slow, and cut each minute", {80, 3 * MB, 20}, {12'000, 100, 50, 60'000}},
         {"weak at first", {30, 5 * MB, 16}, {6000, 600, 50, Never, 0, 20'000}},
         {"whole films, far away", {4, 1000 * MB, 4}, {60'000, 20'000, 200, Never}},
     };

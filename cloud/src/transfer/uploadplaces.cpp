@@ -65,7 +65,7 @@ void UploadPlaces::leave(const void* id, bool isBackSoon) {
         return;
     }
     const bool hasFailed = upload->isSending && upload->left > 0;
-    if (hasFailed) useful = std::max(useful - 1, 1.);  // next time, less should be lost
+    if (hasFailed) fewerSince = clock();
     uploads.erase(upload);
     if (uploads.empty() && !hasFailed) isNew = true;
 }

@@ -18,6 +18,7 @@ struct Line {
     qint64 msBetweenCuts;  // then all connections end
     qint64 cutMs = 0;      // so long nothing arrives after a cut
     qint64 weakMs = 0;     // so long it is slow at first
+    double neighbour = 0;  // what somebody else's upload would use
 };
 
 struct Files {
@@ -53,7 +54,7 @@ double secondsToSend(Files files, const Line& line, bool hasPlaces = true, Files
             for (; now >= kind->begin && kind->count > 0 && kind->present < kind->atATime; ++kind->present)
                 all.emplace_back(new Sending{kind, kind->count--});
         const auto reports = [&](size_t i) { return (now / tick + qint64(i)) % ticksPerReport == 0; };
-        double wanted = 1;
+        double wanted = 1 + line.neighbour;
         for (size_t i = 0; i < all.size(); ++i) {
             Sending& each = *all[i];
             const Files& kind = *each.files;
@@ -115,6 +116,7 @@ TEST(UploadPlaces, MakeNoGoodLineMuchSlower) {
         {"only several connections are fast", {80, 3 * MB, 20}, {12'000, 300, 50, Never}},
         {"each connection is slow", {80, 3 * MB, 20}, {12'000, 100, 50, Never}},
         {"each connection is very slow", {100, 3 * MB, 20}, {12'000, 80, 100, Never}},
+        {"each connection is slow, and cut each minute", {80, 3 * MB, 20}, {12'000, 100, 50, 60'000}},
         {"weak at first", {30, 5 * MB, 16}, {6000, 600, 50, Never, 0, 20'000}},
         {"whole films, far away", {4, 1000 * MB, 4}, {60'000, 20'000, 200, Never}},
     };
@@ -139,6 +141,12 @@ TEST(UploadPlaces, LetEverybodyGetOn) {
     };
     for (const auto& test : cases)
         EXPECT_LE(secondsToSend(test.files, line, true, test.others), 2 * test.seconds) << test.what;
+}
+
+TEST(UploadPlaces, LeaveSomebodyElseAShareOfTheLine) {
+    const Files film{20, 5 * MB, 16, 0, true};
+    EXPECT_GE(secondsToSend(film, {1250, 1250, 50, Never, 0, 0, 1250}),
+              1.75 * secondsToSend(film, {1250, 1250, 50, Never}));
 }
 
 TEST(UploadPlaces, GoToTheNextInLine) {

@@ -12,7 +12,7 @@ constexpr double TooLongMs = 20'000;  // after the first seconds, it goes on if 
 constexpr double MostOfOne = 1e7;     // so many bytes count of a large file, which goes on where it was interrupted
 constexpr double Similar = 1.5;       // two sizes are similar up to this factor
 constexpr qint64 StuckMs = 5000;      // the others don't wait for an upload that has sent nothing for so long
-constexpr qint64 FirstMs = 3000;      // at first, all may send for so long
+constexpr qint64 FirstMs = 3000;      // at first, all may send for at least so long
 constexpr qint64 MeasureMs = 500;     // the speed is measured after each such time
 constexpr double AverageMs = 4000;    // about so much of the past counts in the averages
 constexpr double Slower = 0.8;        // below this part of the best speed, the line is slower than it could be
@@ -65,7 +65,7 @@ void UploadPlaces::leave(const void* id, bool isBackSoon) {
         return;
     }
     const bool hasFailed = upload->isSending && upload->left > 0;
-    if (hasFailed) useful = std::max(useful - 1, 1.);  // next time, less should be lost
+    if (hasFailed) fewerSince = clock();
     uploads.erase(upload);
     if (uploads.empty() && !hasFailed) isNew = true;
 }
@@ -85,7 +85,9 @@ bool UploadPlaces::maySend(const Upload& upload, double aheadMs) const {
     // An upload that is stuck before its first byte loses its place. Otherwise, during a long interruption one after the
     // other would begin, and then all would send at once.
     const bool goesOn = upload.isSending && (upload.left < upload.size || !isStuck(upload));
-    const bool areTooFew = countSending() < useful && speed < Slower * best;
+    // When fewer send than before, the averages need some time to show whether the line is really slower then.
+    const bool isKnown = double(clock() - fewerSince) >= 2 * AverageMs;
+    const bool areTooFew = isKnown && countSending() < useful && speed < Slower * best;
     if (isNew || goesOn || areTooFew) return true;
     double before = 0;
     bool isFirst = true;  // no upload of similar size is before it
@@ -124,6 +126,7 @@ void UploadPlaces::measure() {
 
     if (!isNew || isStillRising || now - begunAt < FirstMs) return;
     isNew = false;
+    fewerSince = now;
     for (Upload& each : uploads) each.isSending = false;
     for (Upload& each : uploads) each.isSending = maySend(each, TooLongMs);
 }

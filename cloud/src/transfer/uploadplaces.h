@@ -1,6 +1,7 @@
 #pragma once
-// Decides how many uploads send at the same time: files and parts of all spaces together. On a slow line, many at once
-// would all need minutes, and an interruption would cost them all.
+// Decides how many uploads send at the same time: files and parts of all spaces together, except small files. On a slow
+// line, many at once would all need minutes, and an interruption would cost them all. Other programs that use the line
+// would hardly get on, either.
 //
 // So an upload begins when the line needs only seconds for those before it. It also begins if the line has been faster
 // while more were sending, as some services limit the speed of each connection. And of each size, one may always send:
@@ -54,6 +55,7 @@ private:
     std::vector<Upload> uploads;    // in the order in which they came
     bool isNew = true;              // all may send, because nobody knows yet how fast the line is
     qint64 begunAt = 0;             // when the first upload came
+    qint64 fewerSince = 0;          // when an upload last failed, or when isNew became false
     qint64 since = 0, moved = 0;    // the running measurement: when it began, and the bytes sent since then
     double speed = 0, sending = 1;  // recent averages: bytes per millisecond, and how many uploads sent them
     double best = 0, useful = 1;    // the speed that the line can reach, and how many uploads it needs for that

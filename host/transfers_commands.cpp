@@ -91,7 +91,10 @@ QJsonObject Transfers::command(const QStringList& words) {
     const QVector<Task> chosen = choose(names, unknown);
     note(verb, chosen);
     if (verb == "stop" && isForAll) notes.addUnfound();
-    if (verb == "stop") notes.addStopped(chosen), lastAnswer.setRemainingTime(TimeForAnswerMs);
+    if (verb == "stop") notes.addStopped(chosen);
+    // Another "stop" for the same files doesn't prolong the wait.
+    if (verb == "stop" && std::any_of(chosen.begin(), chosen.end(), TaskKeeper::isLeft))
+        lastAnswer.setRemainingTime(TimeForAnswerMs);
     if (verb == "clear") isForAll ? notes.clear() : notes.clear(names, unknown);
     const bool isNoted = notes.save();
     // A pause leaves failed tasks as they are. So first start those that wait for the service.

@@ -218,11 +218,13 @@ TEST_F(HostAtWork, AStoppedUploadDoesntWaitLongForASilentService) {
     QProcess put;
     start(put, call, config);
     ASSERT_TRUE(eventually([&] { return bool(isStored); }));
-    EXPECT_EQ(run({"stop"}, config).code, 0);
-    const Outcome outcome = finish(put);
+    do  // the user types the command again, because "put" hasn't ended
+        EXPECT_EQ(run({"stop"}, config).code, 0);
+    while (!put.waitForFinished(3000));
     hasEnded = true;
-    EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.output.contains("stopped    film")) << outcome.output.toStdString();
+    EXPECT_EQ(put.exitCode(), Failure::General);
+    const QString output = put.readAllStandardOutput();
+    EXPECT_TRUE(output.contains("stopped    film")) << output.toStdString();
     EXPECT_EQ(run(call, config).code, 0);
     EXPECT_EQ(family.tree().size(), 1u);
 }

@@ -141,6 +141,8 @@ bool isIdle(int socket) {
     return ::recv(socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
 }
 
+void limitConnecting(int socket) { setOption(socket, IPPROTO_TCP, TCP_SYNCNT, 1); }
+
 bool hasNetworkChanged(int socket) {
     return hasNetworkChanged(addressOf(socket, ::getpeername), addressOf(socket, ::getsockname));
 }
@@ -159,11 +161,6 @@ std::string ownAddress() {
         return result;
     });
     return own;
-}
-
-bool hasNewAddress(const std::string& before) {
-    const std::string now = ownAddress();
-    return !now.empty() && now != before;
 }
 
 qint64 unsentBytes(int socket) {

@@ -32,18 +32,21 @@ struct Wait {
 void awaitNews(const std::vector<Wait>& waits, int ms);
 bool isIdle(int socket);  // true if it is still connected and has nothing to read
 
+// Call this before connecting. If the server doesn't answer, connecting then fails with ETIMEDOUT after about three
+// seconds, not after two minutes.
+void limitConnecting(int socket);
+
 // Returns true if this computer no longer has the connection's own address, but reaches the server or at least the internet
 // from another one, as after a change from Wi-Fi to a hotspot. Then start nothing new on the connection, and give it up when
 // nothing has moved for SilenceAfterChangeMs. Returns false while there is no network: the address may come back.
 bool hasNetworkChanged(int socket);
-bool hasNetworkChanged(const std::string& server, const std::string& own);  // the IP addresses of the two ends
+// The same for the IP addresses of a connection's two ends. While it is still being opened, pass an empty `server`, and as
+// `own` what ownAddress() returned before.
+bool hasNetworkChanged(const std::string& server, const std::string& own);
 constexpr int SilenceAfterChangeMs = 3000;
 
 // Returns the IPv4 address from which this computer now reaches the internet; empty if it doesn't.
 std::string ownAddress();
-// Returns true if this computer has another ownAddress() than `before`. A connection that is still being opened since then
-// may hang, so begin anew.
-bool hasNewAddress(const std::string& before);
 
 qint64 unsentBytes(int socket);   // bytes that the system has taken, but the peer hasn't confirmed yet
 qint64 waitingBytes(int socket);  // those of them that haven't left this computer; close() drops them

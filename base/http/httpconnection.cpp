@@ -2,6 +2,7 @@
 
 #include <QRegularExpression>
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <mutex>
 #include <vector>
@@ -16,7 +17,6 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::size_t MaxIdleHandles = 32;
 constexpr auto MaxIdleTime = std::chrono::seconds(90);  // servers have closed the connection by then
-constexpr int FirstConnectingMs = 6000;                 // more than asking a dead name server takes
 constexpr int MaxHeadSize = 1024 * 1024;
 
 class HandlePool {
@@ -151,6 +151,11 @@ bool useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quin
     return true;
 }
 
+int tryBriefly(void*, curl_socket_t socket, curlsocktype) {
+    tcpstream::limitConnecting(socket);
+    return CURL_SOCKOPT_OK;
+}
+
 void trustCertificates(CURL* curl) {
     const QString extra = extraCaFile();
     if (extra.isEmpty()) return;  // libcurl trusts the system's certificates by default
@@ -266,18 +271,25 @@ int HttpConnection::perform() {
     return resultOf(code);
 }
 
-// Connecting may hang although the server can be reached, because one of its addresses is dead or because the network has
-// changed. libcurl would spend half of the time on the first address. So this function soon connects anew. On a slow line
-// connecting takes longer, so each try gets twice the time of the one before.
+// Connecting may hang although the server can be reached. Then this function connects anew in the time that is left:
+// - One of the server's addresses may be dead. libcurl would spend half of the time on it. So at first, the system gives up
+//   each address after seconds. On a slow line that may be too early, so the next try has no such limit.
+// - The network may have changed.
 CURLcode HttpConnection::performInTime() {
-    for (int leftMs = connectingMs, tryMs = FirstConnectingMs;; tryMs *= 2) {
-        curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(std::min(tryMs, leftMs)));
+    QElapsedTimer timer;
+    timer.start();
+    qint64 leftMs = connectingMs;
+    for (bool isBrief = true;; isBrief = wasLost) {
+        curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(leftMs));
+        curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, isBrief ? &tryBriefly : nullptr);
         ownAddress = tcpstream::ownAddress();
         wasLost = false;
         const CURLcode code = curl_easy_perform(curl);
-        leftMs -= tryMs;
-        const bool hangs = code == CURLE_OPERATION_TIMEDOUT || wasLost;
-        if (!hangs || isConnected || leftMs <= 0) return code;
+        long systemError = 0;
+        curl_easy_getinfo(curl, CURLINFO_OS_ERRNO, &systemError);
+        const bool wasTooBrief = isBrief && code == CURLE_OPERATION_TIMEDOUT && systemError == ETIMEDOUT;
+        leftMs = connectingMs - timer.elapsed();
+        if (isConnected || leftMs <= 0 || !(wasLost || wasTooBrief)) return code;
     }
 }
 
@@ -320,14 +332,11 @@ int HttpConnection::beforeRequest(void* self, char* serverAddress, char* ownAddr
     return connection->wasLost ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
-bool HttpConnection::isLeftBehind() const {
-    return isConnected ? tcpstream::hasNetworkChanged(serverAddress, ownAddress) : tcpstream::hasNewAddress(ownAddress);
-}
-
 int HttpConnection::onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
     auto* connection = static_cast<HttpConnection*>(self);
     if (std::exchange(connection->movedBytes, received + sent) != received + sent) connection->sinceMovement.start();
-    if (connection->sinceMovement.hasExpired(tcpstream::SilenceAfterChangeMs) && connection->isLeftBehind())
+    if (connection->sinceMovement.hasExpired(tcpstream::SilenceAfterChangeMs) &&
+        tcpstream::hasNetworkChanged(connection->serverAddress, connection->ownAddress))
         connection->wasLost = true;
     return connection->wasLost || (connection->mustEnd && connection->mustEnd());
 }

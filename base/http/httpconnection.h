@@ -67,7 +67,6 @@ private:
     static int onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
     CURLcode performInTime();
     int resultOf(CURLcode code) const;
-    bool isLeftBehind() const;  // True if the network has changed since the connection was opened
 
     CURL* curl = nullptr;
     curl_slist* headerList = nullptr;
@@ -81,7 +80,7 @@ private:
     bool isConnected = false;   // the request can be sent; false while a proxy still connects to the service
     long bytesSentBefore = -1;  // bytes sent before the latest try; -1 once an answer has begun
     bool wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
-    // The IP addresses of the connection's two ends. Before it is open, only ownAddress is known.
+    // The IP addresses of the connection's two ends. Before it is open, serverAddress is empty.
     std::string serverAddress, ownAddress;
     std::function<bool()> mustEnd;
     curl_off_t movedBytes = -1;  // sent and received

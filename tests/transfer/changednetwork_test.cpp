@@ -106,3 +106,14 @@ TEST(ChangedNetwork, HoldsUpNoConnecting) {
     EXPECT_EQ(2, opened);
     hasChanged = false;
 }
+
+// On a busy line or through a proxy, connecting takes long. Then beginning anew would only cost time.
+TEST(ChangedNetwork, IsNotWhatASlowServerIsTakenFor) {
+    const LoopbackListener slow;  // never answers the TLS handshake
+    opened = 0;
+    QString head;
+    QByteArray body;
+    const QString url = "https://127.0.0.1:" + QString::number(slow.port);
+    EXPECT_EQ(transport::TimedOut, CHttpBase2(0, 8000).get(url, {}, head, body));
+    EXPECT_EQ(1, opened);
+}

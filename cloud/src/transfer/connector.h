@@ -25,7 +25,8 @@ public:
 
     void start();
     std::unique_ptr<Connection> takeConnection() { return std::move(connection); }
-    bool isLeftBehind() const { return tcpstream::hasNewAddress(addressAtStart); }  // True if the network has changed
+    // True if the network has changed
+    bool isLeftBehind() const { return tcpstream::hasNetworkChanged({}, addressAtStart); }
     const QString& errorText() const { return failureText; }
 
 signals:

@@ -3,7 +3,7 @@
 #include "net/resultcodes.h"
 #include "transfer/transferresult.h"
 
-static bool saysNothing(qint64 code) { return code == net::Failed || code == net::Unusable; }
+bool Failure::saysNothing(qint64 code) { return code == net::Failed || code == net::Unusable; }
 
 // There was no connection, or it wasn't secure, or it broke, or no answer came. The HTTP client and the sockets of
 // transfers have different codes for that.
@@ -33,7 +33,7 @@ void require(qint64 result, const QString& about) {
 }
 
 void requireChange(qint64 result, const QString& about) {
-    if (saysNothing(result) || Failure::of(result, about).code == Failure::ServiceUnreachable)
+    if (Failure::saysNothing(result) || Failure::of(result, about).code == Failure::ServiceUnreachable)
         throw Failure::unsure(result, about);
     require(result, about);
 }

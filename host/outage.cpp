@@ -25,7 +25,8 @@ bool isServiceThere(const QString& account) {
     top.catalogID = "/";
     QVector<CloudFileBasePtr> entries;
     QString nextPage;
-    return !Failure::isUnreachable(net->batchGetDownloadUrl(top, entries, nextPage));
+    const qint64 code = net->batchGetDownloadUrl(top, entries, nextPage);
+    return !Failure::isUnreachable(code) && !Failure::saysNothing(code);
 }
 }  // namespace
 
@@ -40,9 +41,10 @@ Outage::Answer Outage::ask() {
     return found;
 }
 
-static bool isCutOff(const Outage::Task& task) {
-    return tasks::is(task::State::Held, task) && Failure::isUnreachable(task->error) &&
-           task->error != result::NoFreeFile;
+// When a service comes back, its gateway may first send error pages. So these count, too, after the service was away.
+bool Outage::isCutOff(const Task& task) const {
+    return tasks::is(task::State::Held, task) && task->error != result::NoFreeFile &&
+           (Failure::isUnreachable(task->error) || (isKnown() && Failure::saysNothing(task->error)));
 }
 
 Outage::Tasks Outage::cutOff(const Task& task) const {
@@ -98,7 +100,8 @@ void Outage::watch(const QMap<QString, Task>& transfers) {
     sinceProgress.start();
     for (const Task& task : qAsConst(found)) {
         Tries& former = tries[task->getlsid()];
-        former = {task->currentSize > former.size ? 1 : former.count + 1, task->currentSize};
+        former.count = task->currentSize > former.size ? 1 : former.count + 1;
+        former.size = qMax<qint64>(former.size, task->currentSize);
     }
     tasks::order("start", found);
 }

@@ -27,10 +27,11 @@ public:
 private:
     enum Answer { None, Asked, Away, There };
     Answer ask();
+    bool isCutOff(const Task& task) const;
 
     struct Tries {
         int count = 0;    // since bytes have arrived or the service was away
-        qint64 size = 0;  // how much had arrived before the latest one
+        qint64 size = 0;  // how much had arrived at most
     };
     QMap<QString, Tries> tries;  // by lsid: how often a task was started
     QSet<QString> held;          // lsids for which holds() has returned true; watch() empties it each second

@@ -1090,6 +1090,12 @@ TEST_P(HostCutOff, ATransferGoesOnWhenTheServiceIsBack) {
     QProcess put;
     loseService(put, {"put", "tree"});
     service.clearFaults();
+    // A gateway may answer before the service does. The program looks whether the service is back by listing a folder.
+    std::atomic<int> looks{0};
+    service.errorPage({"/", {}, 1, Requests::Always});
+    service.before({"/file/list", {}, 1, Requests::Always}, [&] { ++looks; });
+    EXPECT_TRUE(eventually([&] { return looks > 3; }));
+    service.clearFaults();
     const Outcome outcome = finish(put);
     EXPECT_EQ(outcome.code, 0) << outcome.output.toStdString();
     EXPECT_EQ(drive.tree(), whole);

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "service/cloud.h"
+#include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 
 namespace {
@@ -191,9 +192,11 @@ static QString buildPages(const QTemporaryDir& dir) {
         dir.filePath("source/CMakeLists.txt"),
         readFile(first + "CMakeLists.txt") + "target_compile_options(transfers PRIVATE -fkeep-static-functions)\n");
     const QByteArray next = "    if (!rows(UploadList).isEmpty()";  // below the line with loadListData()
-    writeFile(
-        dir.filePath("source/main.cc"),
-        readFile(first + "main.cc").replace(next, calls + next).replace("int main(", functions.toUtf8() + "int main("));
+    const QByteArray end = "    if (!awaitEnd(DownloadList))";
+    writeFile(dir.filePath("source/main.cc"), readFile(first + "main.cc")
+                                                  .replace(next, calls + next)
+                                                  .replace(end, "keepTrying(DownloadList);\n" + end)
+                                                  .replace("int main(", functions.toUtf8() + "int main("));
     return build(dir.filePath("source"), dir) + "/transfers";
 }
 
@@ -210,6 +213,30 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     run(program, words + QStringList(dir.filePath("first")));
     run("diff", {"-r", dir.filePath("Trips"), dir.filePath("first/Trips")});
     EXPECT_FALSE(family.has("Old.txt"));
+    // The network drops while a folder is listed and some of its files have failed. That pauses the others.
+    constexpr int Files = 250;  // are listed in three parts
+    for (int i = 0; i < Files; ++i) writeFile(dir.filePath(QStringLiteral("Many/%1").arg(i)), noise(i));
+    writeFile(dir.filePath("Notes.txt"), "text");
+    const size_t whole = service.tree().size() + Files + 3;  // with two folders and Notes.txt
+    std::atomic<int> lost{0}, lists{0};
+    service.before({"ownloadUrl", {}, 1, Requests::Always}, [&] { ++lost; });
+    service.loseAnswer({"ownloadUrl", {}, 1, Requests::Always});
+    service.before({"/file/list", {}, 1, Requests::Always}, [&] {
+        if (service.tree().size() < whole || ++lists != 3) return;
+        EXPECT_TRUE(eventually([&] { return lost > 50; }));
+        service.loseAnswer({"/", {}, 1, Requests::Always});
+    });
+    QProcess process;
+    process.start(program, words.mid(0, 3) << dir.filePath("Notes.txt") << dir.filePath("Many") << dir.filePath("all"));
+    process.setReadChannel(QProcess::StandardError);
+    while (!process.canReadLine() && process.waitForReadyRead(120000)) continue;
+    const QByteArray line = process.readLine();
+    EXPECT_TRUE(line.startsWith("The next try follows")) << line.toStdString();
+    service.clearFaults();
+    EXPECT_TRUE(process.waitForFinished(120000));
+    EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardError().toStdString();
+    run("diff", {"-r", dir.filePath("Many"), dir.filePath("all/Many")});
+
     writeFile(dir.filePath("Trips/sub/a:b"), "text");
     const QByteArray said = run(program, words + QStringList("none"), 1);
     EXPECT_TRUE(said.contains("/sub/a:b: The name isn't valid.")) << said.constData();

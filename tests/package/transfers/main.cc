@@ -48,12 +48,14 @@ static QVector<CloudFileBasePtr> missing(const CloudFileBasePtr& transfer) {
     if (!transfer || !task::isPaused(transfer->status)) return {};  // isPaused: paused or failed
     QVector<CloudFileBasePtr> found;
     bool isExplained = false;  // if all files of a folder fail, the folder gets the error of one of them
+    bool isAnyPaused = false;  // if a folder can't be listed, its other files are paused
     for (const CloudFileBasePtr& each : CloudDiskCache::instance()->book().below(transfer->getlsid(), true)) {
-        if (!task::isPaused(each->status) || each->error == 0) continue;
-        found << each;
+        if (!task::isPaused(each->status)) continue;
+        if (each->error != 0) found << each;
         isExplained = isExplained || each->error == transfer->error;
+        isAnyPaused = isAnyPaused || each->error == 0;
     }
-    if (found.isEmpty() || (transfer->error != 0 && !isExplained)) found << transfer;
+    if (found.isEmpty() || (transfer->error != 0 && (!isExplained || isAnyPaused))) found << transfer;
     return found;
 }
 

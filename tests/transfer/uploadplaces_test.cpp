@@ -118,6 +118,7 @@ TEST(UploadPlaces, MakeNoGoodLineMuchSlower) {
         {"each connection is very slow", {100, 3 * MB, 20}, {12'000, 80, 100, Never}},
         {"each connection is slow, and cut each minute", {80, 3 * MB, 20}, {12'000, 100, 50, 60'000}},
         {"weak at first", {30, 5 * MB, 16}, {6000, 600, 50, Never, 0, 20'000}},
+        {"each connection is slow, weak for a minute", {300, 3 * MB, 20}, {12'000, 100, 50, Never, 0, 60'000}},
         {"whole films, far away", {4, 1000 * MB, 4}, {60'000, 20'000, 200, Never}},
     };
     for (const auto& test : cases)

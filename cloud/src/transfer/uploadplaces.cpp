@@ -8,11 +8,12 @@
 namespace {
 
 constexpr double AheadMs = 6000;      // an upload begins when the line needs no longer than this for those before it
-constexpr double TooLongMs = 20'000;  // after the first seconds, it goes on if the line needs no longer for them
+constexpr double TooLongMs = 20'000;  // the same for an upload that has hardly begun when a trial ends
 constexpr double MostOfOne = 1e7;     // so many bytes count of a large file, which goes on where it was interrupted
 constexpr double Similar = 1.5;       // two sizes are similar up to this factor
 constexpr qint64 StuckMs = 5000;      // the others don't wait for an upload that has sent nothing for so long
-constexpr qint64 FirstMs = 3000;      // at first, all may send for at least so long
+constexpr qint64 TrialMs = 3000;      // all may send for at least so long
+constexpr qint64 AgainMs = 120'000;   // another trial begins after so long without an interruption
 constexpr qint64 MeasureMs = 500;     // the speed is measured after each such time
 constexpr double AverageMs = 4000;    // about so much of the past counts in the averages
 constexpr double Slower = 0.8;        // below this part of the best speed, the line is slower than it could be
@@ -27,8 +28,8 @@ bool UploadPlaces::take(const void* id, const QString& file, qint64 end, qint64 
     const qint64 now = clock();
     const auto isOver = [&](const Upload& each) { return !each.id && isStuck(each); };
     uploads.erase(std::remove_if(uploads.begin(), uploads.end(), isOver), uploads.end());
-    if (uploads.empty() && isNew) {
-        begunAt = since = now;
+    if (uploads.empty() && isTrial) {
+        trialAt = since = now;
         moved = 0;
         speed = best = 0;
         sending = useful = 1;
@@ -67,7 +68,7 @@ void UploadPlaces::leave(const void* id, bool isBackSoon) {
     const bool hasFailed = upload->isSending && upload->left > 0;
     if (hasFailed) fewerSince = clock();
     uploads.erase(upload);
-    if (uploads.empty() && !hasFailed) isNew = true;
+    if (uploads.empty() && !hasFailed) isTrial = true;
 }
 
 std::vector<UploadPlaces::Upload>::iterator UploadPlaces::find(const void* id) {
@@ -88,7 +89,7 @@ bool UploadPlaces::maySend(const Upload& upload, double aheadMs) const {
     // When fewer send than before, the averages need some time to show whether the line is really slower then.
     const bool isKnown = double(clock() - fewerSince) >= 2 * AverageMs;
     const bool areTooFew = isKnown && countSending() < useful && speed < Slower * best;
-    if (isNew || goesOn || areTooFew) return true;
+    if (isTrial || goesOn || areTooFew) return true;
     double before = 0;
     bool isFirst = true;  // no upload of similar size is before it
     for (const Upload& each : uploads) {
@@ -113,7 +114,7 @@ void UploadPlaces::measure() {
     if (ms < MeasureMs) return;
     since = now;
     if (moved == 0) return;  // the line may be interrupted
-    const double weight = isNew ? 1 : std::min(ms / AverageMs, 1.);
+    const double weight = isTrial ? 1 : std::min(ms / AverageMs, 1.);
     speed += weight * (double(moved) / ms - speed);
     sending += weight * (std::max(countSending(), 1) - sending);
     moved = 0;
@@ -124,9 +125,14 @@ void UploadPlaces::measure() {
     if (isBetter || sending > Nearly * useful) best = speed;
     if (isBetter) useful = sending;
 
-    if (!isNew || isStillRising || now - begunAt < FirstMs) return;
-    isNew = false;
+    if (!isTrial && now - fewerSince >= AgainMs && countSending() < int(uploads.size())) {
+        isTrial = true;
+        trialAt = now;
+    }
+    if (!isTrial || isStillRising || now - trialAt < TrialMs) return;
+    isTrial = false;
     fewerSince = now;
-    for (Upload& each : uploads) each.isSending = false;
+    for (Upload& each : uploads)  // only uploads that have hardly begun may have to wait again
+        if (double(each.left) > Nearly * double(each.size)) each.isSending = false;
     for (Upload& each : uploads) each.isSending = maySend(each, TooLongMs);
 }

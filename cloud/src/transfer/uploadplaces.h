@@ -7,6 +7,9 @@
 // while more were sending, as some services limit the speed of each connection. And of each size, one may always send:
 // so a document doesn't wait for films, nor a film for pictures.
 //
+// At first, all may send for some seconds. This trial shows how fast the line is. If uploads are still waiting after two
+// minutes without an interruption, there is another trial, as the line may have become faster.
+//
 // Any thread may call the functions.
 #include <QString>
 #include <functional>
@@ -53,9 +56,9 @@ private:
     const Clock clock;
     std::mutex mutex;               // guards everything below
     std::vector<Upload> uploads;    // in the order in which they came
-    bool isNew = true;              // all may send, because nobody knows yet how fast the line is
-    qint64 begunAt = 0;             // when the first upload came
-    qint64 fewerSince = 0;          // when an upload last failed, or when isNew became false
+    bool isTrial = true;            // all may send, to show how fast the line is
+    qint64 trialAt = 0;             // when the latest trial began
+    qint64 fewerSince = 0;          // when an upload was last interrupted, or when the latest trial ended
     qint64 since = 0, moved = 0;    // the running measurement: when it began, and the bytes sent since then
     double speed = 0, sending = 1;  // recent averages: bytes per millisecond, and how many uploads sent them
     double best = 0, useful = 1;    // the speed that the line can reach, and how many uploads it needs for that

@@ -1,4 +1,4 @@
-// The service as a program of its own. It prints its addresses and runs until it gets SIGTERM or SIGINT.
+// The service as a program of its own. It prints its addresses and runs until it gets SIGTERM, SIGINT or SIGHUP.
 #include <signal.h>
 
 #include <QCommandLineParser>
@@ -36,12 +36,16 @@ int main(int argc, char** argv) {
                         {"settings", "Write the client's network configuration for this service to a file.", "path"}});
     options.process(application);
 
-    // Block SIGTERM and SIGINT before the service starts its threads. So they wake sigwait() below, instead of ending
-    // the process.
+    // Block these signals before the service starts its threads. So they wake sigwait() below, instead of ending the
+    // process.
     sigset_t ending;
     sigemptyset(&ending);
     sigaddset(&ending, SIGTERM);
     sigaddset(&ending, SIGINT);
+    // SIGHUP comes when the terminal is closed. nohup has it ignored: then the service goes on.
+    struct sigaction hangup {};
+    sigaction(SIGHUP, nullptr, &hangup);
+    if (hangup.sa_handler != SIG_IGN) sigaddset(&ending, SIGHUP);
     pthread_sigmask(SIG_BLOCK, &ending, nullptr);
 
     QTextStream out(stdout), problems(stderr);

@@ -19,6 +19,13 @@ constexpr std::size_t MaxIdleHandles = 32;
 constexpr auto MaxIdleTime = std::chrono::seconds(90);  // servers have closed the connection by then
 constexpr int MaxHeadSize = 1024 * 1024;
 
+// Returns the socket of the connection that the next request can use, or CURL_SOCKET_BAD if none is open.
+curl_socket_t socketOf(CURL* curl) {
+    curl_socket_t socket = CURL_SOCKET_BAD;
+    curl_easy_getinfo(curl, CURLINFO_ACTIVESOCKET, &socket);
+    return socket;
+}
+
 class HandlePool {
 public:
     // Never destroyed: threads may still end a request while the process exits.
@@ -29,9 +36,7 @@ public:
 
     CURL* take(const QByteArray& origin) {
         while (CURL* curl = takeIdle(origin)) {
-            curl_socket_t socket = CURL_SOCKET_BAD;
-            curl_easy_getinfo(curl, CURLINFO_ACTIVESOCKET, &socket);
-            if (!tcpstream::hasNetworkChanged(socket)) return curl;
+            if (!tcpstream::hasNetworkChanged(socketOf(curl))) return curl;
             curl_easy_cleanup(curl);
         }
         return curl_easy_init();
@@ -282,7 +287,7 @@ CURLcode HttpConnection::performInTime() {
     for (bool isBrief = true;; isBrief = wasLost) {
         curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(leftMs));
         curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, isBrief ? &tryBriefly : nullptr);
-        ownAddress = tcpstream::ownAddress();
+        if (socketOf(curl) == CURL_SOCKET_BAD) ownAddress = tcpstream::ownAddress();
         wasLost = false;
         const CURLcode code = curl_easy_perform(curl);
         long systemError = 0;

@@ -9,7 +9,6 @@
 #include <QList>
 #include <QMap>
 #include <QString>
-#include <functional>
 #include <ostream>
 
 inline void PrintTo(const QString& text, std::ostream* out) { *out << '"' << text.toStdString() << '"'; }
@@ -19,7 +18,6 @@ struct Answer {
     int status = 0;
     QMap<QByteArray, QByteArray> headers;  // names in lower case
     QByteArray body;
-    std::function<void()> onData;
 
     QJsonObject json() const { return QJsonDocument::fromJson(body).object(); }
     QString code() const { return json()["code"].toString(); }
@@ -34,7 +32,6 @@ public:
     QList<QByteArray> headers;  // sent with every request, "Name: value"
     QString caFile;
     long timeoutMs = 20000;
-    std::function<void()> onData;
 
     Answer send(const char* method, const QString& url, const QByteArray& body = {},
                 const QList<QByteArray>& more = {}) {
@@ -55,7 +52,6 @@ public:
         }
         curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, header);
         curl_easy_setopt(handle, CURLOPT_HEADERDATA, &answer);
-        answer.onData = onData;
         curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, write);
         curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
         answer.result = curl_easy_perform(handle);
@@ -82,9 +78,7 @@ private:
         return size * count;
     }
     static size_t write(char* data, size_t size, size_t count, void* to) {
-        Answer& answer = *static_cast<Answer*>(to);
-        answer.body.append(data, int(size * count));
-        if (answer.onData) answer.onData();
+        static_cast<Answer*>(to)->body.append(data, int(size * count));
         return size * count;
     }
 

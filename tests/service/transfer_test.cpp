@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <thread>
 
 #include "client.h"
@@ -140,15 +139,13 @@ TEST(Service, EndsWhileClientsAreBusy) {
     service->slow(1_MiB, {"/download/", {}, 1, 10});
     service->stallAfter(100 * 1_MiB, {"/download/", {}, 1, Requests::Always});
     const QString address = service->downloadAddress("a");
-    std::atomic<int> begun{0};
     std::vector<std::thread> clients;
     for (int i = 0; i < 20; ++i)
-        clients.emplace_back([&, address] {
+        clients.emplace_back([address] {
             Client client;
-            client.onData = [&, first = true]() mutable { begun += std::exchange(first, false); };
             EXPECT_NE(CURLE_OK, client.get(address).result);
         });
-    while (begun < 20) std::this_thread::yield();
+    while (service->requests("/download/") < 20) std::this_thread::yield();
     service.reset();
     for (std::thread& client : clients) client.join();
 }

@@ -2,6 +2,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 
+#include "account/routesource.h"
 #include "cloud/src/disk/safeboxkeepalive.h"
 #include "disktest.h"
 
@@ -70,6 +71,17 @@ TEST_F(SpacesTest, ARefusedLoginIsRenewed) {
         AccountManager::instance()->deleteLoginAccount(Cloud::Account, false);
         EXPECT_EQ(ask(), 0);
     }
+}
+
+// Right after a login, the account's routes aren't known yet. A family's questions are refused at any other address.
+TEST_F(SpacesTest, AFamilyIsAskedForAtItsAddressEvenRightAfterALogin) {
+    service.family("Home");
+    const QVector<RouterAddr> routes = AccountManager::instance()->getRoutes(Cloud::Account);
+    setRouteSource([routes](const QString&, QVector<RouterAddr>& learned) { return learned = routes, true; });
+    AccountManager::instance()->setRoutes(Cloud::Account, {});
+    QMap<QString, QString> detail;
+    EXPECT_EQ(disk().queryCloudDetail(FamilySpace, service.familyId("Home"), "user", detail), 0);
+    setRouteSource({});
 }
 
 TEST_F(SpacesTest, AnAnswerWithoutDetailsIsNotRemembered) {

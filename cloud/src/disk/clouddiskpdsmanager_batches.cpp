@@ -15,8 +15,8 @@
 #include "disk/formerversion.h"
 #include "disk/taskfacts.h"
 #include "disk/uploadrun.h"
-#include "net/spaces/cloudfamilynet.h"
-#include "net/spaces/cloudgroupnet.h"
+#include "net/businesstype.h"
+#include "net/cloudnetfactory.h"
 #include "platform/fileattributes.h"
 #include "transfer/quicksend.h"
 
@@ -338,13 +338,12 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
     QMap<QString, QString> told;
-    // Prefer the id of the tasks' account: userId may belong to another user, who has logged in meanwhile.
-    const auto ask = [&](auto client) -> qint64 {
-        if (const qint64 failure = client.login()) return failure;
+    qint64 code = task::Ok;
+    if (const auto client = CloudNetFactory::create(account, businessType, {}, &code)) {
+        // Prefer the id of the tasks' account: userId may belong to another user, who has logged in meanwhile.
         AccountManager::instance()->getAccountInfo(account, login);
-        return client.queryCloudDetail(cloudId, login.userDomainId.isEmpty() ? userId : login.userDomainId, told);
-    };
-    const qint64 code = businessType == GroupSpace ? ask(CloudGroupNet(account)) : ask(CloudFamilyNet(account));
+        code = client->queryCloudDetail(cloudId, login.userDomainId.isEmpty() ? userId : login.userDomainId, told);
+    }
     if (!told.isEmpty()) known.keep(key, told);
     detail.insert(told);
     return code;

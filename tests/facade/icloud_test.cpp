@@ -770,6 +770,16 @@ TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome)
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+// A new façade loads the lists in a thread of its own. To a logout, this must not look like a newer login.
+TEST_F(ClassicFacade, ALogoutSucceedsHoweverSoonAfterTheStart) {
+    for (int i = 0; i < 200; ++i) {
+        ICloud::destroy();
+        classic().refreshAccount(Cloud::Account);
+        ASSERT_EQ(classic().accountLoginOut(), 0) << i;
+        ASSERT_TRUE(tree().entries().book().all().isEmpty()) << i;
+    }
+}
+
 // After destroy(), the host may destroy objects that the workers use. So all workers must have ended by then, even if
 // the service doesn't answer.
 TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {

@@ -38,6 +38,7 @@ constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 std::atomic<const ICloudBase*> working{nullptr};
 std::atomic<bool> isEnding{false};   // the worker threads have to end
 std::atomic<bool> isLoading{false};  // init() is loading the account's transfer lists
+thread_local bool isLoader = false;  // this thread does that
 
 WorkersEnd workersEnd;  // limits how long the threads go on when the façade ends
 
@@ -139,7 +140,9 @@ void ICloudBase::init() {
         inBackground([consumers] { startConsumers(consumers); });
     inBackground([this] {
         // codeOf() catches exceptions. Without hasLoaded(), all requests would wait for ever.
+        isLoader = true;
         task::codeOf([this] { return loadListData(), task::Ok; });
+        isLoader = false;
         hasLoaded();
         refreshCacheThread();
     });
@@ -274,8 +277,9 @@ void ICloudBase::localTransferTask(int accountId) {
     entries().load(accountId);
     entries().book().hasLoggedIn(accountId);
     const std::shared_ptr<void> search = OpenRequest::search();
-    // Call hasLoaded() before the first hook below: in a hook, the host may call a function that uses awaitLists().
-    hasLoaded();
+    // Call hasLoaded() before the first hook below: in a hook, the host may call a function that uses awaitLists(). But
+    // a login by the host may come before the one by init(). Then a logout has to wait for both, or it would give up.
+    if (isLoader) hasLoaded();
     QVector<int> stopped;
     const auto tasks = entries().book().all();
     for (const FilePtr& task : tasks)

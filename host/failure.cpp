@@ -3,14 +3,16 @@
 #include "net/resultcodes.h"
 #include "transfer/transferresult.h"
 
-bool Failure::saysNothing(qint64 code) { return code == net::Failed || code == net::Unusable; }
+static bool saysNothing(qint64 code) { return code == net::Failed || code == net::Unusable; }
 
 // There was no connection, or it wasn't secure, or it broke, or no answer came. The HTTP client and the sockets of
 // transfers have different codes for that.
-bool Failure::isUnreachable(qint64 code) {
+static bool isUnreachable(qint64 code) {
     return result::isUnreachable(code) || code == transport::AnswerCut || code == transport::CertificateRefused ||
            code == TransferResult::TlsFailure;
 }
+
+bool Failure::isUnanswered(qint64 code) { return isUnreachable(code) || saysNothing(code); }
 
 Failure Failure::of(qint64 code, const QString& about, ErrOpType way) {
     if (code == TransferResult::StopRequested) return {Interrupted, "Interrupted. The same command goes on from here."};
@@ -33,7 +35,6 @@ void require(qint64 result, const QString& about) {
 }
 
 void requireChange(qint64 result, const QString& about) {
-    if (Failure::saysNothing(result) || Failure::of(result, about).code == Failure::ServiceUnreachable)
-        throw Failure::unsure(result, about);
+    if (Failure::isUnanswered(result)) throw Failure::unsure(result, about);
     require(result, about);
 }

@@ -17,8 +17,9 @@ struct Failure {
     QString message;     // one line
     QStringList help{};  // further lines, which tell the user what to do
 
-    static bool isUnreachable(qint64 result);  // the service couldn't be reached, or the connection broke
-    static bool saysNothing(qint64 result);    // the answer was unusable, for example the error page of a gateway
+    // True if the service couldn't be reached, the connection broke, or the answer was unusable, for example the error
+    // page of a gateway.
+    static bool isUnanswered(qint64 result);
     // Makes the failure of a request or transfer from its result code. `about` is the file or folder that it was for.
     // `way` says whether that was an upload or a download, because some codes have a text for each.
     static Failure of(qint64 result, const QString& about, ErrOpType way = ErrOpNone);

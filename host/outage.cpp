@@ -25,8 +25,7 @@ bool isServiceThere(const QString& account) {
     top.catalogID = "/";
     QVector<CloudFileBasePtr> entries;
     QString nextPage;
-    const qint64 code = net->batchGetDownloadUrl(top, entries, nextPage);
-    return !Failure::isUnreachable(code) && !Failure::saysNothing(code);
+    return !Failure::isUnanswered(net->batchGetDownloadUrl(top, entries, nextPage));
 }
 }  // namespace
 
@@ -41,10 +40,9 @@ Outage::Answer Outage::ask() {
     return found;
 }
 
-// When a service comes back, its gateway may first send error pages. So these count, too, after the service was away.
-bool Outage::isCutOff(const Task& task) const {
+static bool isCutOff(const TaskKeeper::Task& task) {
     return tasks::is(task::State::Held, task) && task->error != result::NoFreeFile &&
-           (Failure::isUnreachable(task->error) || (isKnown() && Failure::saysNothing(task->error)));
+           Failure::isUnanswered(task->error);
 }
 
 Outage::Tasks Outage::cutOff(const Task& task) const {

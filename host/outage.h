@@ -27,7 +27,6 @@ public:
 private:
     enum Answer { None, Asked, Away, There };
     Answer ask();
-    bool isCutOff(const Task& task) const;
 
     struct Tries {
         int count = 0;    // since bytes have arrived or the service was away

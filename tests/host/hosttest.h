@@ -55,6 +55,13 @@ struct HostTest : testing::Test {
         return {process.exitStatus() == QProcess::NormalExit ? code : -code, process.readAllStandardOutput(),
                 process.readAllStandardError()};
     }
+    // Returns when the program tells its user that the service can't be reached.
+    static void awaitOutage(QProcess& process) {
+        process.setReadChannel(QProcess::StandardError);
+        QByteArray said;
+        while (!said.contains("can't be reached. The") && process.waitForReadyRead(120000)) said += process.readAll();
+        EXPECT_TRUE(said.contains("can't be reached. The")) << said.toStdString();
+    }
     Outcome run(const QStringList& arguments, const QString& config, const QByteArray& password = Cloud::Password) {
         QProcess process;
         start(process, arguments, config, password);

@@ -1072,14 +1072,12 @@ INSTANTIATE_TEST_SUITE_P(Every, HostWithoutFiles, testing::Values("personal", "g
 
 struct HostCutOff : HostSpaces {
     // Starts a transfer, during which the service vanishes. Returns when the user was told.
-    void loseService(QProcess& process, const QStringList& arguments) {
-        beforeEachAddress([this] { service.cutAfter(0, {"/", {}, 1, Requests::Always}); });
-        process.setProcessChannelMode(QProcess::MergedChannels);
+    void loseService(QProcess& process, const QStringList& arguments, const std::function<void()>& vanish) {
+        beforeEachAddress(vanish);
         start(process, call(arguments), config);
-        QByteArray said;
-        while (!said.contains("can't be reached. The") && process.waitForReadyRead(120000)) said += process.readAll();
-        EXPECT_TRUE(said.contains("can't be reached. The")) << said.toStdString();
+        awaitOutage(process);
     }
+    const Requests all{"/", {}, 1, Requests::Always};
 };
 
 TEST_P(HostCutOff, ATransferGoesOnWhenTheServiceIsBack) {
@@ -1088,11 +1086,11 @@ TEST_P(HostCutOff, ATransferGoesOnWhenTheServiceIsBack) {
         write(QString("tree/") + name, name);
     const FileTree whole = asItIsHere("tree");
     QProcess put;
-    loseService(put, {"put", "tree"});
+    loseService(put, {"put", "tree"}, [this] { service.cutAfter(0, all); });
     service.clearFaults();
     // A gateway may answer before the service does. The program looks whether the service is back by listing a folder.
     std::atomic<int> looks{0};
-    service.errorPage({"/", {}, 1, Requests::Always});
+    service.errorPage(all);
     service.before({"/file/list", {}, 1, Requests::Always}, [&] { ++looks; });
     EXPECT_TRUE(eventually([&] { return looks > 3; }));
     service.clearFaults();
@@ -1102,7 +1100,7 @@ TEST_P(HostCutOff, ATransferGoesOnWhenTheServiceIsBack) {
 
     QDir(home.path()).mkdir("back");
     QProcess get;
-    loseService(get, {"get", "tree", "back"});
+    loseService(get, {"get", "tree", "back"}, [this] { service.errorPage(all); });
     EXPECT_EQ(kill(pid_t(get.processId()), SIGINT), 0);
     EXPECT_EQ(finish(get).code, Failure::Interrupted);
     service.clearFaults();

@@ -69,13 +69,13 @@ bool Outage::holds(const Task& task) {
     return held.contains(task->getlsid());
 }
 
-void Outage::watch(const QMap<QString, Task>& transfers) {
+void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
     if (sinceLook.isValid() && !sinceLook.hasExpired(LookEveryMs)) return;
     sinceLook.start();
     held.clear();
     Tasks found;
     qint64 arrived = 0;
-    bool isMoving = false;
+    bool isMoving = isAsking;
     for (const Task& task : transfers) {
         found += cutOff(task);
         arrived += task->currentSize;
@@ -89,12 +89,12 @@ void Outage::watch(const QMap<QString, Task>& transfers) {
     if (said == Away) {
         tries.clear();
         if (isKnown()) return;
+        isAway = true;
         sinceAway.start();
         terminal::warn("The service can't be reached. The transfers go on when it answers again; Ctrl+C ends this.");
     }
     if (said != There) return;
-    if (isKnown()) terminal::warn("The service answers again.");
-    sinceAway.invalidate();
+    if (isAway.exchange(false)) terminal::warn("The service answers again.");
     sinceProgress.start();
     for (const Task& task : qAsConst(found)) {
         Tries& former = tries[task->getlsid()];

@@ -19,10 +19,11 @@ public:
     // Returns whether this transfer, which has failed, is going to be started again.
     bool holds(const Task& task);
     // Call this again and again during the transfers. It starts what is cut off when the service answers, and tells the
-    // user when the service can't be reached. The service is asked in the background.
-    void watch(const QMap<QString, Task>& transfers);
-    // True after the user was told that the service can't be reached, until it answers again.
-    bool isKnown() const { return sinceAway.isValid(); }
+    // user when the service can't be reached. The service is asked in the background. isAsking: the caller is waiting for
+    // the answer to a request of its own.
+    void watch(const QMap<QString, Task>& transfers, bool isAsking);
+    // True after the user was told that the service can't be reached, until it answers again. Any thread may ask.
+    bool isKnown() const { return isAway; }
 
 private:
     enum Answer { None, Asked, Away, There };
@@ -35,6 +36,7 @@ private:
     QMap<QString, Tries> tries;  // by lsid: how often a task was started
     QSet<QString> held;          // lsids for which holds() has returned true; watch() empties it each second
     QElapsedTimer sinceLook, sinceProgress, sinceAway;
+    std::atomic<bool> isAway{false};
     qint64 progress = -1;  // of all transfers together, in bytes
     std::shared_ptr<std::atomic<Answer>> answer = std::make_shared<std::atomic<Answer>>(None);
 };

@@ -62,10 +62,21 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     TaskQueueManager::instance()->setClearDown(false);
 }
 
-// Returns the name that an upload has got in the cloud. But while the process is ending, returns the requested name, so
-// that the user needn't wait for the service.
+// Returns whether it's useless to wait for an answer of the service now.
+bool Transfers::isAnswerUseless() const { return isInterrupted() || ProcessEnd::hasBegun() || outage.isKnown(); }
+
+// Runs a job that asks the service. Meanwhile the main thread answers other terminals and notices an outage. The job's
+// requests get several tries.
+void Transfers::askInBackground(const std::function<void()>& job) {
+    questions.enqueue([this, job] {
+        const Patience patience([this] { return isAnswerUseless(); }, Patience::Everything);
+        job();
+    });
+}
+
+// Returns an upload's name in the cloud. If it's useless to ask the service now, returns the requested name.
 QString Transfers::nameAtService(const CloudFileBase& sent, const RemoteDrive::Item& folder) const {
-    return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, folder);
+    return isAnswerUseless() ? sent.getname() : askedDrive->nameAtService(sent, folder);
 }
 
 static void print(const char* outcome, const QString& what, qint64 size) {
@@ -145,6 +156,15 @@ void Transfers::reportMadeAgain(const Task& top) const {
     }
 }
 
+// Prints an upload of this request that has arrived, with its name in the cloud. Called by askInBackground().
+void Transfers::reportUploaded(const Task& task) {
+    reportMadeAgain(task);
+    const QString name = task->getname(), arrived = nameAtService(*task, targetFolder);
+    if (arrived != name)
+        wouldComeTwice = true;  // its name was taken in the cloud: the same command makes one more copy
+    print("uploaded", arrived == name ? name : name + " as " + arrived, TaskKeeper::of(task).sizeOf(task));
+}
+
 void Transfers::report(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
     const QString name = isUpload ? task->getname() : cloudNames.value(task->getsid(), task->getname());
@@ -163,7 +183,8 @@ void Transfers::report(const Task& task) {
     }
     if (!tasks::standingOf(task).hasFailed) {
         missing.remove(task->getlsid());
-        wouldComeTwice |= asked.contains(task->getlsid()) && comesTwice(*task, askedDrive->keeper());
+        const bool isAsked = asked.contains(task->getlsid());
+        if (isAsked && comesTwice(*task, askedDrive->keeper())) wouldComeTwice = true;
         if (folder) {
             folder->missing.remove(task->getlsid());
             folder->size += task->size;
@@ -175,10 +196,8 @@ void Transfers::report(const Task& task) {
             const bool isReplaced = former.value(path, now) != now;
             return tell(isReplaced ? "replaced" : "downloaded", nameHere(name, QFileInfo(path).fileName()));
         }
-        if (asked.contains(task->getlsid())) reportMadeAgain(task);
-        const QString arrived = asked.contains(task->getlsid()) ? nameAtService(*task, targetFolder) : name;
-        wouldComeTwice |= arrived != name;  // its name was taken in the cloud: the same command makes one more copy
-        return tell("uploaded", arrived == name ? name : name + " as " + arrived);
+        if (!isAsked) return tell("uploaded", name);
+        return askInBackground([this, task] { reportUploaded(task); });
     }
     const auto isNews = [&](const Task& part) {
         return asked.contains(task->getlsid()) || !goneBefore.contains(part->getlsid()) || !tasks::isGone(*part);
@@ -261,7 +280,9 @@ void Transfers::endProcessWork() {
 
 bool Transfers::endWork() {
     endProcessWork();
-    return reportEnded() && classictasks::hasFoundAll();
+    const bool haveAllEnded = reportEnded();
+    questions.waitForIdle(std::chrono::seconds(5));  // the last ones print what has arrived
+    return haveAllEnded && classictasks::hasFoundAll();
 }
 
 Transfers::~Transfers() {
@@ -328,14 +349,14 @@ void Transfers::follow() {
     const auto obey = [this](const QStringList& words) { return command(words); };
     QElapsedTimer sinceLines;
     sinceLines.start();
-    while (!reportEnded() || reportDeleted(obey)) {
+    while (!reportEnded() || isAsking(TickMs) || reportDeleted(obey)) {
         if (isInterrupted()) break;
-        outage.watch(watched);
+        outage.watch(watched, isAsking(0));
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());
         terminal::showStatus(lines);
         if (!terminal::isInteractive() && !outage.isKnown() && sinceLines.elapsed() >= LineEveryMs) {
-            terminal::print(lines);
+            if (!lines.isEmpty()) terminal::print(lines);
             sinceLines.start();
         }
         place.serve(TickMs, obey);

@@ -4,8 +4,10 @@
 #include <QDeadlineTimer>
 #include <QMap>
 #include <QSet>
+#include <atomic>
 #include <functional>
 
+#include "base/async/threadpool.h"
 #include "cache/taskbook.h"
 #include "host/earlierarrivals.h"
 #include "host/failure.h"
@@ -76,6 +78,7 @@ private:
     bool reportEnded();
     bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);
+    void reportUploaded(const Task& task);
     void reportMadeAgain(const Task& top) const;
     static void reportPresent(const RemoteDrive::Item& item, const QString& localName);
     struct Folder {
@@ -85,6 +88,9 @@ private:
     };
     Folder* folderOf(const Task& task);
     void reportFolders() const;
+    bool isAnswerUseless() const;
+    void askInBackground(const std::function<void()>& job);
+    bool isAsking(int limitMs) { return !questions.waitForIdle(std::chrono::milliseconds(limitMs)); }
     QString nameAtService(const CloudFileBase& sent, const RemoteDrive::Item& folder) const;
 
     Workplace place;
@@ -93,7 +99,7 @@ private:
     RemoteDrive::Item targetFolder;           // the cloud folder of put(); null for get()
     QMap<QString, QString> cloudNames;        // names of downloads in the cloud, by id; the local names may differ
     QMap<QString, FileStamp> former;          // by path: stamps of local files that a download may replace
-    bool wouldComeTwice = false;              // if the user types the same command again, something is copied twice
+    std::atomic<bool> wouldComeTwice{false};  // if the user types the same command again, something is copied twice
     EarlierArrivals earlier;                  // files that an interrupted put() of the same folders has uploaded
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
     QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
@@ -107,4 +113,7 @@ private:
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and
     // files that were deleted in the cloud.
     QMap<QString, Failure::ExitCode> missing;
+    // Runs the jobs of askInBackground(). It has only one thread, because no other may use `askedDrive` at the same time.
+    // It must be the last member: the thread uses the others.
+    ThreadPool questions{0, 1, 1000, "questions"};
 };

@@ -1,6 +1,7 @@
 // Transfers of files and folders by cloud-host, with the service that is included.
 #include <signal.h>
 
+#include <QDeadlineTimer>
 #include <QThread>
 #include <fstream>
 #include <future>
@@ -411,6 +412,26 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughAnAnswerGetsLost) {
     QFile::remove(path("tree/ "));
     service.loseAnswer({"/file/list"});
     succeed({"put", "tree"});
+}
+
+// When a file has arrived, the service is asked for its name in the cloud, and may have fallen silent by then.
+TEST_F(HostFiles, OtherTerminalsAndCtrlCAreHeardWhileTheServiceIsSilent) {
+    std::promise<void> isAsked, mayAnswer;
+    service.before({"/file/checkExists"}, [&] {
+        isAsked.set_value();
+        mayAnswer.get_future().wait();
+    });
+    QProcess put;
+    start(put, {"put", write("note", "text")}, config);
+    isAsked.get_future().wait();
+    succeed({"tasks"}, "note");
+    const QDeadlineTimer fewSeconds(10000);
+    EXPECT_EQ(kill(pid_t(put.processId()), SIGINT), 0);
+    const Outcome outcome = finish(put);
+    EXPECT_FALSE(fewSeconds.hasExpired());
+    mayAnswer.set_value();
+    EXPECT_EQ(outcome.code, Failure::Interrupted);
+    EXPECT_TRUE(outcome.output.contains("uploaded   note")) << outcome.output.toStdString();
 }
 
 // Because of new permissions, the second "put" looks at all files again, and is killed meanwhile. The next one must

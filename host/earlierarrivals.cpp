@@ -56,8 +56,7 @@ struct Place {
 };
 }  // namespace
 
-QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target,
-                                         const std::function<void()>& between) const {
+QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target) const {
     QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by the folder task's lsid; empty for `target`
     QStringList deleted;
     // Looks in the folder above first, because only its listing shows whether a folder was deleted: the service still
@@ -69,7 +68,6 @@ QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& t
         const Place above = look(task->getplsid());
         const Item folder = above.find(task);
         if (above.folder && !folder) deleted << task->getlocalPath();
-        between();
         return places[key] = folder ? Place(drive, folder) : Place();
     };
     for (const Task& file : files) {

@@ -20,10 +20,8 @@ public:
     // Returns the local paths of the files that aren't in the cloud any more. If a whole folder was deleted, its path
     // stands for everything in it. `target` is the cloud folder of the upload.
     //
-    // Lists the folders in the cloud, which may be thousands. Calls `between` meanwhile, so that the caller can do
-    // other work. Throws a Failure if a folder can't be listed.
-    QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target,
-                            const std::function<void()>& between) const;
+    // Lists the folders in the cloud, which may be thousands. Throws a Failure if a folder can't be listed.
+    QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target) const;
 
 private:
     QSet<QString> arrived;  // lsids that note() has found

@@ -45,8 +45,15 @@ static bool isCutOff(const TaskKeeper::Task& task) {
            Failure::isUnanswered(task->error);
 }
 
+bool Outage::isTooLong() const { return isKnown() && sinceAway.hasExpired(LongestOutageMs); }
+
+bool Outage::allowsRetry() {
+    isDoubtful = true;
+    return !isTooLong() && tries[{}].count++ < MostTries;
+}
+
 Outage::Tasks Outage::cutOff(const Task& task) const {
-    if (isKnown() && sinceAway.hasExpired(LongestOutageMs)) return {};
+    if (isTooLong()) return {};
     Tasks below = TaskKeeper::of(task).reasonsOf(task);
     below.removeAll(task);
     const auto isHeld = [](const Task& part) {
@@ -84,7 +91,7 @@ void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
     // On a silent line a file fails only after minutes. The user should know the reason before.
     if (std::exchange(progress, arrived) != arrived) sinceProgress.start();
     const bool isStill = isMoving && sinceProgress.hasExpired(LongestStandstillMs);
-    if (found.isEmpty() && !isStill && !isKnown()) return;
+    if (found.isEmpty() && !isStill && !isKnown() && !isDoubtful) return;
     const Answer said = ask();
     if (said == Away) {
         tries.clear();
@@ -95,6 +102,7 @@ void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
     }
     if (said != There) return;
     if (isAway.exchange(false)) terminal::warn("The service answers again.");
+    isDoubtful = false;
     sinceProgress.start();
     for (const Task& task : qAsConst(found)) {
         Tries& former = tries[task->getlsid()];

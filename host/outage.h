@@ -24,19 +24,25 @@ public:
     void watch(const QMap<QString, Task>& transfers, bool isAsking);
     // True after the user was told that the service can't be reached, until it answers again. Any thread may ask.
     bool isKnown() const { return isAway; }
+    // Call this when a request of the caller has failed. Returns whether to send it again, as soon as isAwaited() returns
+    // false.
+    bool allowsRetry();
+    bool isAwaited() const { return (isDoubtful || isKnown()) && !isTooLong(); }
 
 private:
     enum Answer { None, Asked, Away, There };
     Answer ask();
+    bool isTooLong() const;
 
     struct Tries {
         int count = 0;    // since bytes have arrived or the service was away
         qint64 size = 0;  // how much had arrived at most
     };
-    QMap<QString, Tries> tries;  // by lsid: how often a task was started
+    QMap<QString, Tries> tries;  // by lsid: how often a task was started; the empty lsid is for allowsRetry()
     QSet<QString> held;          // lsids for which holds() has returned true; watch() empties it each second
     QElapsedTimer sinceLook, sinceProgress, sinceAway;
     std::atomic<bool> isAway{false};
-    qint64 progress = -1;  // of all transfers together, in bytes
+    bool isDoubtful = false;  // true after allowsRetry(), until the service answers
+    qint64 progress = -1;     // of all transfers together, in bytes
     std::shared_ptr<std::atomic<Answer>> answer = std::make_shared<std::atomic<Answer>>(None);
 };

@@ -1,6 +1,7 @@
 #include "host/transfers.h"
 
 #include <QElapsedTimer>
+#include <optional>
 
 #include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
@@ -66,7 +67,8 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
 bool Transfers::isAnswerUseless() const { return isInterrupted() || ProcessEnd::hasBegun() || outage.isKnown(); }
 
 // Runs a job that asks the service. Meanwhile the main thread answers other terminals and notices an outage. The job's
-// requests get several tries.
+// requests get several tries. Otherwise one lost answer could make the command fail, and the user would upload everything
+// a second time.
 void Transfers::askInBackground(const std::function<void()>& job) {
     questions.enqueue([this, job] {
         const Patience patience([this] { return isAnswerUseless(); }, Patience::Everything);
@@ -247,27 +249,36 @@ bool Transfers::reportEnded() {
 }
 
 // Prints the files that an earlier, interrupted put() had uploaded and that were deleted in the cloud since. Call it
-// when all transfers have ended. Returns true if it has asked the service. This takes time, so look at the transfers
-// again: another terminal may have started some meanwhile.
+// when all transfers have ended. Returns true if it has asked the service, or has to wait until the service answers. This
+// takes time, so look at the transfers again: another terminal may have started some meanwhile.
 bool Transfers::reportDeleted(const Workplace::Answer& obey) {
     if (earlier.isEmpty()) return false;
+    if (outage.isAwaited()) return true;
     terminal::showStatus({"Looking whether what had arrived before is still in the cloud"});
-    try {
-        // Other terminals get their answers meanwhile.
-        const QStringList deleted = earlier.findDeleted(*askedDrive, targetFolder, [&] { place.serve(1, obey); });
-        if (!deleted.isEmpty()) missing[{}] = Failure::General;
-        for (const QString& path : deleted) terminal::warn("missing    " + path);
-        if (!deleted.isEmpty())
-            terminal::warn(
-                "That had arrived before and isn't in its place in the cloud any more. To upload one again: " +
-                programName() + " put FILE FOLDER");
-    } catch (const Failure& failure) {
-        if (isInterrupted()) return true;
-        missing[{}] = failure.code;
-        terminal::warn(failure.message);
-        terminal::warn("So it isn't sure that what had arrived before is still in the cloud.");
+    QStringList deleted;
+    std::optional<Failure> failure;
+    askInBackground([&] {
+        try {
+            deleted = earlier.findDeleted(*askedDrive, targetFolder);
+        } catch (const Failure& thrown) {
+            failure = outage.isKnown() ? Failure{Failure::ServiceUnreachable, "The service can't be reached."} : thrown;
+        }
+    });
+    while (isAsking(TickMs)) {
+        outage.watch(watched, true);
+        place.serve(1, obey);
     }
+    if (failure && (isInterrupted() || outage.allowsRetry())) return true;
     earlier = {};
+    if (failure) {
+        missing[{}] = failure->code;
+        terminal::warn({failure->message, "So it isn't sure that what had arrived before is still in the cloud."});
+    }
+    if (deleted.isEmpty()) return true;
+    missing[{}] = Failure::General;
+    for (const QString& path : qAsConst(deleted)) terminal::warn("missing    " + path);
+    terminal::warn("That had arrived before and isn't in its place in the cloud any more. To upload one again: " +
+                   programName() + " put FILE FOLDER");
     return true;
 }
 
@@ -341,9 +352,6 @@ QStringList Transfers::adviceOnMissing() {
 }
 
 void Transfers::follow() {
-    // The requests that look whether all has arrived get several tries. Otherwise one lost answer would make the
-    // command fail, and the user would upload everything a second time.
-    const Patience patience(isInterrupted);
     notes.haveAsked(!missing.contains({}));
     notes.save();
     const auto obey = [this](const QStringList& words) { return command(words); };

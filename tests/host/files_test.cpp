@@ -24,6 +24,17 @@ struct HostFiles : HostAtWork {
         return finish(process);
     }
 
+    // The service vanishes at the given request, and comes back when the user was told.
+    void succeedAcrossOutage(const QStringList& arguments, const Requests& at) {
+        service.before(at, [this] { service.cutAfter(0, {"/", {}, 1, Requests::Always}); });
+        QProcess process;
+        start(process, arguments, config);
+        awaitOutage(process);
+        service.clearFaults();
+        const Outcome outcome = finish(process);
+        EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    }
+
     // Waits until the command "tasks" in another terminal prints `said`.
     bool awaitInList(const QString& said) {
         for (int tries = 0; tries < 1200; ++tries) {
@@ -397,7 +408,7 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     write("tree/ ", "text");
     EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
     QFile::remove(path("tree/ "));
-    service.fail(403, {"/file/list", {}, 1, Requests::Always});
+    service.refuse("01000001", {"/file/list", {}, 1, Requests::Always});
     const Outcome outcome = host({"put", "tree"});
     EXPECT_NE(outcome.code, 0);
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
@@ -412,6 +423,13 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughAnAnswerGetsLost) {
     QFile::remove(path("tree/ "));
     service.loseAnswer({"/file/list"});
     succeed({"put", "tree"});
+}
+TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughTheServiceVanishesInTheEnd) {
+    write("tree/good", "text");
+    write("tree/ ", "text");
+    EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
+    QFile::remove(path("tree/ "));
+    succeedAcrossOutage({"put", "tree"}, {"/file/list"});
 }
 
 // When a file has arrived, the service is asked for its name in the cloud, and may have fallen silent by then.

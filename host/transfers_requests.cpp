@@ -68,9 +68,20 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
         answer[tasklist::IsSearching] = true;
         return answer;
     };
-    while (!isOver && !isInterrupted()) place.serve(TickMs, obey);
+    const auto serve = [&] {
+        outage.watch({}, true);
+        place.serve(TickMs, obey);
+    };
+    while (!isOver && !isInterrupted()) serve();
     if (!isOver) leaveRequest();
     library.join();
+    // In the classic tree, folders have no tasks that show whether all files in them were found. So if the service has
+    // vanished during the scan, request the folders again when it answers.
+    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
+    if (isClassic && !isStopped && Failure::isUnanswered(code) && outage.allowsRetry()) {
+        while (outage.isAwaited() && !isStopped && !isInterrupted()) serve();
+        if (!isStopped) return await(request, about);
+    }
     // The classic tree obeys no stop that comes before it has begun with the request. Its transfers wait until now.
     if (isStopped) classictasks::orderAll("stop");
     if (code == TransferResult::StopRequested || isStopped) throw Failure{Failure::General, "Somebody has stopped it."};

@@ -431,6 +431,12 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughTheServiceVanishesInThe
     QFile::remove(path("tree/ "));
     succeedAcrossOutage({"put", "tree"}, {"/file/list"});
 }
+TEST_F(HostFiles, TheClassicTreeFindsAllFilesAlthoughTheServiceVanishesMeanwhile) {
+    write("tree/one/file", "text");
+    write("tree/two/file", "text");
+    succeedAcrossOutage({"--space", "classic", "put", "tree"}, {"/ICatalog", {}, 2});  // makes the second folder
+    EXPECT_TRUE(service.drive().has("tree/one/file") && service.drive().has("tree/two/file"));
+}
 
 // When a file has arrived, the service is asked for its name in the cloud, and may have fallen silent by then.
 TEST_F(HostFiles, OtherTerminalsAndCtrlCAreHeardWhileTheServiceIsSilent) {

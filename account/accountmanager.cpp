@@ -8,6 +8,8 @@
 #include "account/mailaccount.h"
 #include "base/text/redact.h"
 
+template class Singleton<AccountManager>;
+
 using AccountLogin::AccountData;
 
 const AccountManager::Known& AccountManager::currentEntry() const {

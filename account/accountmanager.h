@@ -164,3 +164,4 @@ private:
     // empty name, and cancels all logins that had begun before it.
     QMap<QString, quint64> logouts;
 };
+extern template class Singleton<AccountManager>;

@@ -8,6 +8,8 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 
+template class Singleton<AccountNetConfig>;
+
 namespace {
 
 using Member = std::variant<int NetConfigValues::*, bool NetConfigValues::*, QString NetConfigValues::*,

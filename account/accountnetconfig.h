@@ -80,3 +80,4 @@ private:
     mutable QReadWriteLock lock;
     NetConfigValues current;
 };
+extern template class Singleton<AccountNetConfig>;

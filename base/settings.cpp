@@ -10,6 +10,8 @@
 #include "platform/movefile.h"
 #include "platform/privacy.h"
 
+template class Singleton<SettingsSingleton>;
+
 // Reads the settings. A missing file gives no values. Returns false if the file can't be used: its folder can't be
 // made, it can't be read, or it is damaged and can't be renamed.
 static bool load(const QString& path, QVariantMap& values) {

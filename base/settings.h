@@ -40,3 +40,4 @@ private:
     QString path;
     QVariantMap values;
 };
+extern template class Singleton<SettingsSingleton>;

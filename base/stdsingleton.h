@@ -6,8 +6,11 @@
 template <class T>
 class CLOUD_API StdSingleton {
 public:
-    static T& getInstance() {
-        static T* const instance = new T;
-        return *instance;
-    }
+    static T& getInstance();
 };
+
+template <class T>
+T& StdSingleton<T>::getInstance() {
+    static T* const instance = new T;
+    return *instance;
+}

@@ -5,6 +5,8 @@
 #include "base/async/processend.h"
 #include "base/log.h"
 
+template class Singleton<AsyncTaskQueue>;
+
 AsyncTaskQueue::AsyncTaskQueue() : worker(1, 1, 0, "AsyncTaskQueue") {
     ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
         if (!isInstanceExist() || instance()->finish()) return;

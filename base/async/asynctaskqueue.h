@@ -41,3 +41,4 @@ private:
     bool closed = false;
     ThreadPool worker;  // must be the last member: it is destroyed first, and its jobs use the others
 };
+extern template class Singleton<AsyncTaskQueue>;

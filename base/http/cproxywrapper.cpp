@@ -8,6 +8,8 @@
 #include <QRegularExpression>
 #include <QUrl>
 
+template class Singleton<CProxyWrapper>;
+
 namespace {
 constexpr int MaxRememberedTargets = 256;
 

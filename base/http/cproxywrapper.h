@@ -37,3 +37,4 @@ private:
     QNetworkProxy chosen{QNetworkProxy::DefaultProxy};
     QHash<QString, QNetworkProxy> environmentChoices;
 };
+extern template class Singleton<CProxyWrapper>;

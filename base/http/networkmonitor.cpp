@@ -3,6 +3,8 @@
 #include <QNetworkInterface>
 #include <algorithm>
 
+template class StdSingleton<NetworkMonitor>;
+
 void NetworkMonitor::reportRequestFinished(qint64 ms) {
     constexpr qint64 Memory = 16;  // the average covers about this many samples
     const qint64 sample = std::max<qint64>(ms, 0) * 1000;

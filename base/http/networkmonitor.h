@@ -19,6 +19,7 @@ private:
     std::atomic<qint64> averageMicros{-1};
     std::atomic<int> errors{0};
 };
+extern template class StdSingleton<NetworkMonitor>;
 
 // True if this machine has a network connection other than loopback.
 CLOUD_API bool isNetworkUp();

@@ -228,3 +228,4 @@ private:
     const std::unique_ptr<State> m_state;
     const std::unique_ptr<TreeEntries> m_entries;
 };
+extern template class Singleton<CloudCache>;

@@ -50,3 +50,4 @@ private:
     std::atomic<int> m_loading{0};
     cloudcore::Bell m_isLoaded;
 };
+extern template class Singleton<CloudClassifiedQuery>;

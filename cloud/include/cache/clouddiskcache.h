@@ -155,5 +155,6 @@ private:
     struct State;  // what isn't in the book, such as the progress of loading
     const std::unique_ptr<State> m_state;
 };
+extern template class Singleton<CloudDiskCache>;
 
 QString newTaskLsid();  // returns 32 lower-case hexadecimal digits

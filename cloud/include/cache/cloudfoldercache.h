@@ -20,3 +20,4 @@ protected:
 private:
     CloudCache* const m_cache;
 };
+extern template class Singleton<CloudFolderCache>;

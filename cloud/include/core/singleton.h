@@ -11,6 +11,9 @@
 //
 // Only the host calls destroy(), when nobody uses the object any more. If T is marked with CLOUD_API, host and library
 // share the object. Every room may include this header.
+//
+// If hosts get the header of T, it declares `extern template class Singleton<T>;`, and the source of T has the same line
+// without `extern`. Then only the library creates and deletes the object, so compiled hosts don't depend on its size.
 #include <QAtomicPointer>
 #include <QMutex>
 #include <QMutexLocker>
@@ -25,7 +28,7 @@ public:
         return existing ? existing : create();
     }
 
-    static void destroy() { delete s_instance.fetchAndStoreOrdered(nullptr); }
+    static void destroy();
 
     static bool isInstanceExist() { return s_instance.loadRelaxed() != nullptr; }
 
@@ -39,18 +42,26 @@ protected:
     static int lockForCreation() { return 0; }  // locks nothing, unless T has a function of its own (see above)
 
 private:
-    static T* create() {
-        [[maybe_unused]] const auto first = T::lockForCreation();
-        QMutexLocker lock(&s_mutex);
-        T* existing = s_instance.loadAcquire();
-        if (!existing) {
-            existing = new T();
-            s_instance.storeRelease(existing);
-        }
-        return existing;
-    }
+    static T* create();
 
     // Initialised at compile time, so that static objects of other files can already call instance().
     static inline QAtomicPointer<T> s_instance{nullptr};
     static inline QMutex s_mutex;
 };
+
+template <class T>
+T* Singleton<T>::create() {
+    [[maybe_unused]] const auto first = T::lockForCreation();
+    QMutexLocker lock(&s_mutex);
+    T* existing = s_instance.loadAcquire();
+    if (!existing) {
+        existing = new T();
+        s_instance.storeRelease(existing);
+    }
+    return existing;
+}
+
+template <class T>
+void Singleton<T>::destroy() {
+    delete s_instance.fetchAndStoreOrdered(nullptr);
+}

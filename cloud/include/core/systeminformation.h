@@ -39,3 +39,4 @@ private:
 
     QString m_screenSize, m_diskSize, m_productName;
 };
+extern template class Singleton<SystemInformation>;

@@ -31,3 +31,4 @@ private:
     bool replace(const CloudFindContentRequest& request, const QVector<CloudFile2>& files);
     bool remove(const QString& account, int contentType);
 };
+extern template class Singleton<ClassifiedQueryDb>;

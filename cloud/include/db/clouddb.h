@@ -126,3 +126,4 @@ private:
     template <class... Values>
     QVector<int> idsWhere(const QString& condition, const Values&... values);
 };
+extern template class Singleton<CloudDb>;

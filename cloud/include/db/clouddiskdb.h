@@ -218,3 +218,5 @@ private:
 // writes, instance() still returns the store that is being destroyed. Otherwise it would create a new one.
 template <>
 CloudDiskDb* Singleton<CloudDiskDb>::instance();
+
+extern template class Singleton<CloudDiskDb>;

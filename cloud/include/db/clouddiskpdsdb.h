@@ -56,3 +56,4 @@ protected:
 
     void tableAndField(int field, QString& column);  // stores the column's name in `column`, or "" if there is none
 };
+extern template class Singleton<CloudDiskPDSDb>;

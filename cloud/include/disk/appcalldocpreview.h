@@ -29,3 +29,4 @@ private:
     const std::shared_ptr<QThread> m_thread;
     int m_timer = 0;  // 0: no timer runs. Only m_thread uses this member
 };
+extern template class Singleton<AppCallDocPreview>;

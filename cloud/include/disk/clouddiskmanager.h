@@ -88,3 +88,4 @@ private:
     QString chosenDownloadDir() const override;
     QString signLogRequest(const QMap<QString, QString>& params, const H5UploadLogParam&) override;
 };
+extern template class Singleton<CloudDiskManager>;

@@ -102,3 +102,4 @@ private:
     std::atomic<bool> m_videoCapUploadErr{false};
     std::atomic<bool> m_networkOptStatus{false};
 };
+extern template class Singleton<CloudDiskPDSManager>;

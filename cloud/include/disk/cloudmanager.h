@@ -78,3 +78,4 @@ private:
     bool merge(int folderId, const Files& nodes, const QSet<int>& before);
     qint64 createDir(const QString& name, int parentId, int& id);
 };
+extern template class Singleton<CloudManager>;

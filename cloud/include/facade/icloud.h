@@ -33,3 +33,5 @@ private:
 // thread still runs after 30 seconds, for example because a hook of the host doesn't return, the object isn't deleted.
 template <>
 CLOUD_API void Singleton<ICloud>::destroy();
+
+extern template class Singleton<ICloud>;

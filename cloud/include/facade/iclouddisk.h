@@ -41,3 +41,5 @@ private:
 // seconds, for example in a hook of the host, the object isn't deleted, because the worker uses it.
 template <>
 CLOUD_API void Singleton<ICloudDisk>::destroy();
+
+extern template class Singleton<ICloudDisk>;

@@ -23,3 +23,4 @@ protected:
 private:
     int replaceID(int& id) const;
 };
+extern template class Singleton<ICloudFolder>;

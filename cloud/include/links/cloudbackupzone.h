@@ -80,3 +80,4 @@ private:
     int m_silentTicks = 0;
     qint64 m_watchedProcess = 0;
 };
+extern template class Singleton<CCloudBackupZone>;

@@ -81,3 +81,4 @@ private:
     std::atomic<int> m_nTransListSyncingCnt{0}, m_nTransListWaitingCnt{0}, m_nTransListSyncingStatusCnt{0};
     int m_status = 0;  // the status that the process has last reported
 };
+extern template class Singleton<CCloudSyncZone>;

@@ -69,3 +69,4 @@ private:
     std::atomic<bool> m_online{false};
     cloudcore::Guarded<QString> m_mountPath;  // the path that mountMirror() has mounted last
 };
+extern template class Singleton<CServiceIpcManager>;

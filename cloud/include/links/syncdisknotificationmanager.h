@@ -21,3 +21,4 @@ protected:
 private:
     std::atomic<bool> m_isOpened{false};  // true if the user has opened the folder since it last began to sync
 };
+extern template class Singleton<SyncDiskNotificationManager>;

@@ -125,3 +125,4 @@ private:
     mutable QHash<QString, Batch> m_batchesUnderWay;
     CommonEnds m_ends;
 };
+extern template class Singleton<CloudMountCache>;

@@ -62,3 +62,4 @@ private:
     qint64 upload(int id, const AnnouncedUpload& announced, qint64 (MountUpload::*step)());
     QHash<QString, AnnouncedUpload> announce(const QVector<TaskRunPtr>& runs);
 };
+extern template class Singleton<CloudMountPDSManager>;

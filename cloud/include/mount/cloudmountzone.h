@@ -40,3 +40,4 @@ private:
     int tell(const char* word, const QString& account, const QString& mountPath,
              const char* caller = __builtin_FUNCTION());
 };
+extern template class Singleton<CCloudMountZone>;

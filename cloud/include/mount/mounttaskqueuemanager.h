@@ -80,3 +80,4 @@ private:
 
     cloudcore::Guarded<QVector<BlockData>> m_requests;
 };
+extern template class Singleton<MountTaskQueueManager>;

@@ -37,3 +37,4 @@ private:
     int m_downloadSignalCount = 0;
     ProcessorTimes m_lastTimes;
 };
+extern template class Singleton<ConsumerManager>;

@@ -229,3 +229,4 @@ private:
     ThreadPool m_genericTaskPool{0, 10, 60000, "genericTaskThread"};
     ThreadPool m_genericNonUpDownPool{0, 10, 60000, "genericNonUpDownThread"};
 };
+extern template class Singleton<TaskQueueManager>;

@@ -47,3 +47,4 @@ private:
     std::atomic<int> m_grayStatus{Unknown};  // grey mode at the end of the last init(); Unknown before the first
     std::atomic<int> m_netGrayStatus{0};     // grey mode by the service's last answer; 0: off
 };
+extern template class Singleton<CloudSkinQuery>;

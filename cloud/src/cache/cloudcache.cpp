@@ -10,6 +10,8 @@
 #include "cloudcache_state.h"
 #include "platform/privacy.h"
 
+template class Singleton<CloudCache>;
+
 namespace {
 
 constexpr int rowsAtOnce = 100;  // how many children childAt() reads together

@@ -7,6 +7,8 @@
 #include "db/classifiedquerydb.h"
 #include "net/classic/cloudnet.h"
 
+template class Singleton<CloudClassifiedQuery>;
+
 namespace {
 
 using Find = CloudFindContentRequest;

@@ -7,6 +7,8 @@
 #include "cache/taskkeys.h"
 #include "clouddiskcache_state.h"
 
+template class Singleton<CloudDiskCache>;
+
 // An lsid begins with the time. So tasks that are made together are neighbours in the indexes of the task table, and
 // the database finds and writes them faster. The rest is the end of a UUID, with 70 random bits.
 QString newTaskLsid() {

@@ -2,6 +2,8 @@
 
 #include "db/treenodes.h"
 
+template class Singleton<CloudFolderCache>;
+
 CloudFolderCache::CloudFolderCache() : Tree(treeRoot), m_cache(Singleton<CloudCache>::instance()) {}
 
 QVector<int> CloudFolderCache::childrenOf(int id) const {

@@ -12,6 +12,8 @@
 #include "platform/processes.h"
 #include "platform/volumes.h"
 
+template class Singleton<SystemInformation>;
+
 namespace {
 constexpr const char* syncDisk = "syncDisk.exe";
 constexpr const char* backupDisk = "cloudBackupDisk.exe";

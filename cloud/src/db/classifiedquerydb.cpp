@@ -5,6 +5,8 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 
+template class Singleton<ClassifiedQueryDb>;
+
 namespace {
 // A row holds a file and the request that found it.
 struct FoundFile : CloudFile2, CloudFindContentRequest {};

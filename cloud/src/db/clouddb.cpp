@@ -8,6 +8,8 @@
 #include "db/openscans.h"
 #include "db/treenodes.h"
 
+template class Singleton<CloudDb>;
+
 namespace {
 constexpr int idsInOneStatement = 500;
 const char* const inOrder = " ORDER BY taskStartTime, id";

@@ -5,6 +5,8 @@
 #include "base/log.h"
 #include "db/clouddisktables.h"
 
+template class Singleton<CloudDiskDb>;
+
 CloudDiskDb::CloudDiskDb()
     : DiskStoreBase("CloudDiskDb", "clouddb", "../"), deferred(std::make_shared<DeferredWrites>(*this)) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"

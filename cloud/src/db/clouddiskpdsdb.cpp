@@ -3,6 +3,8 @@
 #include "db/changefields.h"
 #include "db/clouddisktables.h"
 
+template class Singleton<CloudDiskPDSDb>;
+
 CloudDiskPDSDb::CloudDiskPDSDb() : DiskStoreBase("CloudDiskPDSDb", "cloudpdsdb", {}) {
     makeTables([this] { return pdsTasks().table().bringUpToDate(*this) && playHistory().bringUpToDate(*this); });
 }

@@ -7,6 +7,8 @@
 #include "base/async/threadretries.h"
 #include "disk/clouddiskmanager.h"
 
+template class Singleton<AppCallDocPreview>;
+
 AppCallDocPreview::AppCallDocPreview() : m_thread(std::make_shared<QThread>()) {
     m_thread->setObjectName("presence");
     moveToThread(m_thread.get());

@@ -21,6 +21,8 @@
 #include "schedule/transferfacade.h"
 #include "skin/cloudskinquery.h"
 
+template class Singleton<CloudDiskManager>;
+
 CloudDiskManager::CloudDiskManager()
     : ClassicManager({.knowsKind113 = true,
                       .takesRoute = true,

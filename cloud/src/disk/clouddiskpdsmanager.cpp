@@ -11,6 +11,8 @@
 #include "net/pds/cloudpdsnet.h"
 #include "safeboxkeepalive.h"
 
+template class Singleton<CloudDiskPDSManager>;
+
 namespace {
 
 // Returns the safe box's session of the account. After a restart the account has none, so this returns the task's.

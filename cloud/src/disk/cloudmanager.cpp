@@ -13,6 +13,8 @@
 #include "links/cloudsynczone.h"
 #include "net/signature.h"
 
+template class Singleton<CloudManager>;
+
 namespace {
 
 CloudCache& tree() { return *Singleton<CloudCache>::instance(); }

@@ -4,6 +4,8 @@
 #include "companionprocess.h"
 #include "links/linkusers.h"
 
+template class Singleton<CCloudBackupZone>;
+
 CCloudBackupZone::CCloudBackupZone()
     : CompanionLink({"CCloudBackupZone", AccountKeys::Backup, "CLOUD_HOST_SHAER_MEMORY", "BACKUP_SHAER_MEMORY",
                      "BACKUP_CLOUD_TRANSFERINFO_SHARE_MEMORY", "Global\\__BACKUP_SERVER_READY_EVENT__"}),

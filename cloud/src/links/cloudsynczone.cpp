@@ -4,6 +4,8 @@
 #include "base/regutil.h"
 #include "links/linkusers.h"
 
+template class Singleton<CCloudSyncZone>;
+
 CCloudSyncZone::CCloudSyncZone()
     : CompanionLink({"CCloudSyncZone", AccountKeys::Sync, "CLOUD_SHAER_MEMORY", "SYNC_SHAER_MEMORY",
                      "SYNC_CLOUD_TRANSFERINFO_SHARE_MEMORY", "Global\\__SYNC_SERVER_READY_EVENT__"}) {

@@ -8,6 +8,8 @@
 #include "links/linkusers.h"
 #include "servicechannel.h"
 
+template class Singleton<CServiceIpcManager>;
+
 using companionvalues::orderedObject;
 
 namespace {

@@ -4,6 +4,8 @@
 #include "base/log.h"
 #include "base/records/notify.h"
 
+template class Singleton<SyncDiskNotificationManager>;
+
 static void tellHost(int action) {
     NotifyRecord notice;
     notice.kind = NotifyRecord::SyncFolder;

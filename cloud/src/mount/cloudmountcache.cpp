@@ -12,6 +12,8 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "net/businesstype.h"
 
+template class Singleton<CloudMountCache>;
+
 using FilePtr = QSharedPointer<CloudFileBase>;
 using task::State;
 

@@ -5,6 +5,8 @@
 #include "mount/cloudmountcache.h"
 #include "net/cloudnetfactory.h"
 
+template class Singleton<CloudMountPDSManager>;
+
 TaskStore& CloudMountPDSManager::store() const { return *CloudMountCache::instance(); }
 
 PdsDisk::Client CloudMountPDSManager::makeClient(const QString& account, int businessType, const QString& sessionId) {

@@ -10,6 +10,8 @@
 #include "net/mount/cloudmountpdsnet.h"
 #include "platform/privacy.h"
 
+template class Singleton<CCloudMountZone>;
+
 constexpr int Failed = -1;
 
 static int shortCode(qint64 code) { return code != 0 && int(code) == 0 ? Failed : int(code); }

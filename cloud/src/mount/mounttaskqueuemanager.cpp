@@ -9,6 +9,8 @@
 #include "schedule/consumermanager.h"
 #include "schedule/endoftransfers.h"
 
+template class Singleton<MountTaskQueueManager>;
+
 namespace {
 
 void set(Gate gate, bool isShut) {

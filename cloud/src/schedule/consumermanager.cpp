@@ -7,6 +7,8 @@
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 
+template class Singleton<ConsumerManager>;
+
 namespace {
 
 constexpr int TickMs = 1000;

@@ -11,6 +11,8 @@
 #include "schedule/taskprocessthread.h"
 #include "transfer/downloadqueues.h"
 
+template class Singleton<TaskQueueManager>;
+
 using Keys = TaskBook::Keys;
 
 static TaskBook& book() { return cache().book(); }

@@ -19,6 +19,8 @@
 #include "skinpack.h"
 #include "skinservice.h"
 
+template class Singleton<CloudSkinQuery>;
+
 namespace {
 
 using Skins = QVector<ChangeSkinInfo>;

@@ -7,6 +7,8 @@
 #include "disk/cloudmanager.h"
 #include "net/businesstype.h"
 
+template class Singleton<ICloud>;
+
 QStringList ICloud::m_h5waitUploadFile;
 int ICloud::m_h5waitUploadFileType = 0;
 QString ICloud::m_waitingFor;

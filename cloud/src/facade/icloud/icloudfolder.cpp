@@ -6,6 +6,8 @@
 #include "facade/icloud.h"
 #include "treenames.h"
 
+template class Singleton<ICloudFolder>;
+
 static const CloudFolderCache& folders() { return *CloudFolderCache::instance(); }
 
 ICloudFolder::ICloudFolder() : Tree(-2) {}

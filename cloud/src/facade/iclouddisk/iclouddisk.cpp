@@ -11,6 +11,8 @@
 #include "platform/placeholders.h"
 #include "transfer/cfileuploadprehandler.h"
 
+template class Singleton<ICloudDisk>;
+
 QStringList ICloudDisk::m_h5waitUploadFile;
 QString ICloudDisk::m_uploadSrvPath;
 QMutex ICloudDisk::mcommandLineUploadLock;

@@ -1,15 +1,11 @@
 #pragma once
 // The transfer tasks of one drive: their book, their rows, and what differs between drives.
 //
-// Runs, gates and eras are the same on all drives. The book has one of three shapes:
-//  - Tree, for the disk (CloudDiskCache): lists show folders, each with what lies below it, and files that were
-//    requested by themselves.
-//  - Files, for the mounted drive (CloudMountCache): tasks form the same trees, but lists show each file, and a folder
-//    only if it has failed itself. A pause by the user only applies to files: folders are still made and scanned.
-//  - Flat, for the classic tree (TreeEntries): there are only files, each by itself. When a task changes, its row is
-//    written in the same call. Exceptions are the state "running" and facts that a worker learns.
-// With Files and Flat, a pause takes effect at once, and a file whose bytes are all sent is still running. So no task
-// gets a status for "pausing" or "sent" (15 to 17).
+// Runs, gates and eras are the same on all drives. The book's rules that differ are in cache/driverules.h. Its shape
+// tells which drive it serves:
+//  - Tree: the disk (CloudDiskCache)
+//  - Files: the mounted drive (CloudMountCache)
+//  - Flat: the classic tree (TreeEntries)
 //
 // A subclass with the shape Files or Flat
 //  - adds tasks by addFlat(), many in one call: one by one, their rows take twenty times as long;

@@ -41,7 +41,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     byPath.insert(e.pathKey, &e);
     e.contentKey = qHash(contentOf(*task));
     byContent.insert(e.contentKey, &e);
-    if (e.folder && hasFolders()) {
+    if (e.folder && rules.tasksLieInFolders) {
         e.own = join(e.lsid);
         e.own->folder = &e;
         e.own->isShown = show == Show::Now;
@@ -186,16 +186,15 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
     return false;
 }
 
-// Returns the top folder's key, or an empty text. On the disk, the record names the top folder. On the mounted drive
-// it is found through the folder above.
+// Returns the top folder's key, or an empty text.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
-    if (shape == Shape::Tree) return task.getsourceLsid();
-    const Entry* above = isMountedDrive() ? find(task.getplsid()) : nullptr;
+    if (rules.tasksNameTopFolder) return task.getsourceLsid();
+    const Entry* above = rules.tasksLieInFolders ? find(task.getplsid()) : nullptr;
     return !above ? QString() : above->root ? above->root->lsid : above->lsid;
 }
 
 void TaskBook::Core::linkBelow(const Entry& folder) {
-    if (!isMountedDrive() || !folder.own) return;
+    if (rules.tasksNameTopFolder || !folder.own) return;
     for (Entry* e : below(folder)) {
         unlink(*e);
         link(*e);
@@ -204,8 +203,8 @@ void TaskBook::Core::linkBelow(const Entry& folder) {
 
 void TaskBook::Core::link(Entry& e) {
     const QString parent = parentKey(*e.record), root = rootKey(*e.record);
-    e.isAtTop = parent.isEmpty() || (isMountedDrive() && !find(parent));
-    if (e.isAtTop || listsFiles()) tops[int(e.direction)].insert(&e);
+    e.isAtTop = parent.isEmpty() || (!rules.tasksNameTopFolder && !find(parent));
+    if (e.isAtTop || rules.listsFiles) tops[int(e.direction)].insert(&e);
     if (e.isRoot()) roots[e.lsid] = &e;
     if (!parent.isEmpty()) {
         e.parent = join(parent);
@@ -223,7 +222,7 @@ void TaskBook::Core::link(Entry& e) {
 }
 
 void TaskBook::Core::unlink(Entry& e) {
-    if (e.isAtTop || listsFiles()) tops[int(e.direction)].erase(&e);
+    if (e.isAtTop || rules.listsFiles) tops[int(e.direction)].erase(&e);
     sumUpList(e, -1);
     e.standing = {};
     if (e.isRoot()) roots.erase(e.lsid);
@@ -282,7 +281,8 @@ Counted TaskBook::Core::measure(const Entry& e) const {
     const bool isStopped = status == STATUS_UP_STOP || status == STATUS_DOWN_STOP;
     counted.part = isStopped ? Counted::Stopped : FolderStatsCounter::classifyStatus(status, error);
     counted.isPausing = status == STATUS_UP_PAUSING || status == STATUS_DOWN_PAUSING;
-    counted.isOpenDownload = !isHidden(e) && pages::isOpenDownload(*e.record, e.isFolder());
+    counted.isOpenDownload =
+        (!e.folder || rules.foldersCountForLimit) && pages::isOpenDownload(*e.record, e.isFolder());
     counted.place = Counted::placeOf(pages::rankOf(*e.record, e.isFolder()), error);
     counted.isListed = counted.part == Kind::Finished && (!e.folder || e.record->showInFinishList == 1);
     counted.isMadeFolder = e.folder && e.direction == Direction::Up && e.isMade && !isStopped;
@@ -303,7 +303,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
     }
     if (!e.root) return;
     e.root->tally.add(e.counted, e.isFolder(), sign);
-    if (sign > 0 && isMountedDrive() && e.root->folder && !e.isOver()) reopen(*e.root->folder);
+    if (sign > 0 && rules.reopensFinishedFolders && e.root->folder && !e.isOver()) reopen(*e.root->folder);
     if (!e.counted.isListed) return;
     if (sign > 0)
         e.root->finished.insert(&e);
@@ -365,15 +365,15 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
 }
 
 bool TaskBook::Core::list(Entry& e) {
-    if (!e.isAtTop && !listsFiles()) return false;
+    if (!e.isAtTop && !rules.listsFiles) return false;
     pages::Standing now;
-    if (!listsFiles() || !e.folder) {
+    if (!rules.listsFiles || !e.folder) {
         now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
         now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, e.isFolder()));
     } else if (e.hasFailed()) {
         now = pages::standingOfFailed(*e.record);
     }
-    if (isMountedDrive() && e.id == -1) now = {};  // pages know a task by its row's id, which it doesn't have yet
+    if (rules.namesTasksByRowId && e.id == -1) now = {};  // the task has no row yet
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;
@@ -433,7 +433,7 @@ TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
 
 bool TaskBook::Core::beginsPaused(const Entry& e) const {
     const Entry* parent = parentOf(e);
-    return isMountedDrive() && parent && parent->isPausedFolder;
+    return !rules.pausesFolders && parent && parent->isPausedFolder;
 }
 
 bool TaskBook::Core::isNeeded(const Entry& e) {

@@ -11,6 +11,7 @@
 #include "cache/folderstatscounter.h"
 #include "cache/pagerank.h"
 #include "cache/taskstore.h"
+#include "driverules.h"
 #include "speedmeter.h"
 
 // What one task adds to the sums of the book, and to the sums and pages of the folders above it.
@@ -159,19 +160,14 @@ struct TaskBook::Core {
     Side& side(Direction direction) { return sides[int(direction)]; }
     Era eraOf(Direction direction) { return {side(direction).era, side(direction).click}; }
 
-    Core(TaskStore& tasks, Shape shape) : store(tasks), shape(shape) {}
+    Core(TaskStore& tasks, const DriveRules& rules) : store(tasks), rules(rules) {}
     ~Core() { qDeleteAll(families); }
 
     FairMutex mutex;
     std::condition_variable_any runEnded;
     TaskStore& store;
-    const Shape shape;
-    bool hasFolders() const { return shape != Shape::Flat; }
-    bool listsFiles() const { return shape != Shape::Tree; }
-    bool isMountedDrive() const { return shape == Shape::Files; }  // docs/tasks.md lists the rules that differ there
-    // True for folders of the mounted drive: the user sees them only if they have failed.
-    bool isHidden(const Entry& e) const { return e.folder && isMountedDrive(); }
-    bool isPausedWhole(const Entry& folder) const { return folder.isPausedFolder && !isMountedDrive(); }
+    const DriveRules rules;
+    bool isPausedWhole(const Entry& folder) const { return folder.isPausedFolder && rules.pausesFolders; }
     std::map<QString, std::unique_ptr<Entry>> entries;  // by lsid, in order
     QHash<QString, Entry*> byLsid;                      // the same, for a fast look-up
     QHash<int, Entry*> byId;
@@ -242,7 +238,7 @@ struct TaskBook::Core {
     void erase(Entry& e);
     void swapTasks(Core& other);
     void indexAgain(Entry& e);  // call this if the record's path, parent or root may have changed
-    QString parentKey(const CloudFileBase& task) const { return hasFolders() ? task.getplsid() : QString(); }
+    QString parentKey(const CloudFileBase& task) const { return rules.tasksLieInFolders ? task.getplsid() : QString(); }
     QString rootKey(const CloudFileBase& task) const;
     void setId(Entry& e, int id);
 
@@ -276,7 +272,7 @@ struct TaskBook::Core {
     // Returns the error for an upload whose folder has failed with this code. On the mounted drive, if the folder's
     // name was refused, a file in it gets another code, such as ParentNameInvalid.
     qint64 errorBelow(const Entry& e, qint64 code) const {
-        return isMountedDrive() && !e.folder ? task::ofFileBelow(code) : code;
+        return rules.filesBlameFolderName && !e.folder ? task::ofFileBelow(code) : code;
     }
 
     void park(Entry& e);

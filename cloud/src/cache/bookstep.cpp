@@ -73,7 +73,7 @@ void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce
     m_notes.append({e.record, fields});
     // What the user has clicked is written at once, so that a kill can't undo it. On the classic tree everything is
     // written at once, except "running": after a restart such a task waits anyway.
-    if (atOnce || m_isByUser || (!core.hasFolders() && e.state() != State::Running)) m_now.append(e.record);
+    if (atOnce || m_isByUser || (rules.writesAtOnce && e.state() != State::Running)) m_now.append(e.record);
 }
 
 void TaskBook::Step::changed(const Entry& e) {
@@ -92,7 +92,8 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     if (e.record->status == status && isSameButState) return;
     // After a restart, a file that was waiting, running or sent waits anyway. So changes between these states needn't
     // be written.
-    const bool isKnown = !e.folder && core.hasFolders() && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
+    const bool isKnown =
+        !e.folder && !rules.writesAtOnce && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
@@ -116,11 +117,10 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// If a scan has failed to list this subfolder, lets the next scan try again and returns true. On the mounted drive only
-// top folders are marked as due.
+// If a scan has failed to list this subfolder, lets the next scan try again and returns true.
 bool TaskBook::Step::allowRescan(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
-    setScan(e, core.isMountedDrive() ? SCAN_COMPLETE : SCAN_DUE);
+    setScan(e, rules.marksSubfoldersAsDue ? SCAN_DUE : SCAN_COMPLETE);
     return true;
 }
 
@@ -170,7 +170,7 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     e.isWanted = parent;
     // On the mounted drive a new top folder has to be scanned, unless a host adds it: a host passes no era, and also
     // adds what lies in the folder.
-    if (core.isHidden(e))
+    if (e.folder && !rules.marksSubfoldersAsDue)
         e.record->scanFinished = e.isRoot() && era.number ? SCAN_DUE : SCAN_COMPLETE;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = SCAN_DUE;
@@ -214,11 +214,11 @@ void TaskBook::Step::load(const Tasks& tasks) {
         const bool isThere = e->isMade && !e->isAtTop;
         // The row of this folder says "paused". In memory its state is finished or waiting instead, and isPausedFolder
         // remembers the pause.
-        if (e->isPausedFolder && (isThere || core.isMountedDrive())) {
+        if (e->isPausedFolder && (isThere || !rules.pausesFolders)) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             core.count(*e);
         }
-        if (core.isMountedDrive() && e->isRoot()) readNotes(*e);
+        if (e->isRoot() && !rules.marksSubfoldersAsDue) readNotes(*e);
         e->isWanted = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();
     }
@@ -226,7 +226,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         Entry* const root = core.rootOf(*e);
         // If a task has a login error, the user hasn't paused its top folder: a pause would have removed the error. The
         // folder's row says "paused" only because nothing in the folder could go on.
-        if (root && !core.isMountedDrive() && e->hasFailed() && task::isOfLogin(e->record->error))
+        if (root && rules.pausesFolders && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
             e->state() == task::State::Stopped) {
@@ -245,13 +245,13 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
         const bool isHeld = folder->isPausedFolder || (folder->isRoot() && folder->state() == task::State::Held);
-        if (!isStopped && (!isHeld || core.isMountedDrive())) continue;
+        if (!isStopped && !(isHeld && rules.pausesFolders)) continue;
         for (Entry* e : core.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
                 // Don't copy the folder's own state: it can be Finished although the folder is paused.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (!core.isMountedDrive()) return;  // on the disk, records get their sums later, by showCounters()
+    if (rules.trustsFolderSizes) return;  // records get their sums later, by showCounters()
     for (const auto& [lsid, root] : core.roots) {
         root->own->isShown = true;
         core.show(*root->own);
@@ -327,8 +327,7 @@ void TaskBook::Step::queue(Entry& e) {
     e.queuedIn = m_number;
     core.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
-    // On the disk, an upload's top folder is made after its scan. On the mounted drive it is made at once, if missing.
-    if (core.isMountedDrive() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
+    if (rules.makesFoldersBeforeScan ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)
         (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
     else
@@ -427,9 +426,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     // The next login starts everything that has a login error, so paused tasks don't get this error.
     const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : core.below(e)) {
-        // On the mounted drive, or if only a login is missing, paused and pausing tasks stay as they are.
         const bool isHeldAlone =
-            (core.isMountedDrive() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
+            (rules.keepsTasksPaused || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
         set(*child, State::Held, core.errorBelow(*child, error));
@@ -439,9 +437,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
 
 void TaskBook::Step::uploadAgainBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
-        // On the mounted drive, a finished file may become "stopped" when the user removes it from the list. Its stage
-        // still shows that it had arrived.
-        const bool isCleared = core.isMountedDrive() && !e.folder && task::hasArrived(e.record->status2);
+        // The stage of a cleared file still shows that it had arrived.
+        const bool isCleared = rules.clearedFilesAreStopped && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
@@ -598,7 +595,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     setPausedFolder(named, true);
-    if (!core.isHidden(named)) {
+    if (!named.folder || rules.pausesFolders) {
         core.askedScans.remove(named.lsid);
         revoke(named.lsid);
     }
@@ -606,7 +603,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
         // The next login starts all tasks that have a login error. So a task loses this error when the user pauses it.
         const bool hasWaitedForLogin = m_isByUser && task::isOfLogin(e.record->error);
-        if (core.isHidden(e)) {
+        if (e.folder && !rules.pausesFolders) {
             // A row can't show both the login error and the pause, so the error is removed.
             if (hasWaitedForLogin && !e.isOver()) set(e, State::Waiting);
             return setPausedFolder(e, e.state() != State::Stopped);
@@ -619,7 +616,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
         if (e.lsid != lsid && (e.state() == State::Sent || e.isStartedBelow)) return;
         const bool isBusy = core.isBusy(e.lsid);
         revoke(e.lsid);
-        set(e, isBusy && !core.listsFiles() ? State::Pausing : State::Held,
+        set(e, isBusy && rules.showsPausingAndSent ? State::Pausing : State::Held,
             reason || hasWaitedForLogin ? reason : e.record->error.loadAcquire());
     });
 }
@@ -627,11 +624,9 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
     // The status of a top folder only sums up what lies below it, so it doesn't tell whether the user has paused it.
     const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
-    const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
+    const bool isHeld = (!e.folder || rules.pausesFolders) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);
-    // On the mounted drive, goOn() and a login leave out tasks with a final error: another try can't help. On the disk
-    // such tasks start, as the error may come from the task's folder.
-    const bool isLasting = core.isMountedDrive() && e.hasFailed() && task::isFinalOwnError(e.record->error);
+    const bool isLasting = !rules.retriesFinalErrors && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
     // This command has already started the folder above, but the folder has failed again. The task can't go on, either.
     if (above && above->commandedIn == m_number) return;
@@ -654,7 +649,7 @@ void TaskBook::Step::start(Entry& named) {
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
             // On the mounted drive isPausedFolder stays true, so that files which a scan still finds are paused.
-            if (!core.isMountedDrive()) setPausedFolder(*above, false);
+            if (rules.pausesFolders) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }
         above->isWanted = true;
@@ -674,9 +669,9 @@ void TaskBook::Step::cancel(Entry& named) {
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = core.rootOf(named);
     // If the scan may still find files in a finished folder, stop the folder, too. Otherwise these files would be
-    // transferred. Uploads to the disk are left out: their folders are usually finished only after the scan.
+    // transferred.
     const bool isToBeScanned =
-        top && !top->isScanned() && (named.direction == Direction::Down || core.isMountedDrive());
+        top && !top->isScanned() && (named.direction == Direction::Down || rules.makesFoldersBeforeScan);
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
         set(e, State::Stopped);
@@ -689,7 +684,7 @@ void TaskBook::Step::cancel(Entry& named) {
     Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
-    const bool endsByItself = root->isMade && (core.isMountedDrive() || hasArrived);
+    const bool endsByItself = root->isMade && (rules.finishesEmptiedFolders || hasArrived);
     if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 
@@ -719,9 +714,9 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    // 0: unknown. The service's total isn't used on the mounted drive, nor if folders were stopped: it includes them.
-    f.expectedBytes =
-        tally.folders[Counted::Stopped] || core.isMountedDrive() ? 0 : root.record->fixedTotalSize.loadAcquire();
+    // 0: unknown. The service's total isn't used if folders were stopped: it includes them.
+    const bool isTotalKnown = rules.trustsFolderSizes && !tally.folders[Counted::Stopped];
+    f.expectedBytes = isTotalKnown ? root.record->fixedTotalSize.loadAcquire() : 0;
     f.bytes = Tally::sum(tally.bytes);
     return rootstate::judge(f);
 }
@@ -760,8 +755,8 @@ void TaskBook::Step::rollUp(Entry& root) {
 // If every file has failed, a folder without an error gets that of the first one (not on the mounted drive).
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
     // On the mounted drive, a folder that has failed itself keeps its own error, which lists show.
-    if (core.isMountedDrive() && root.hasFailed()) return;
-    const bool isTotal = failure == rootstate::Failure::EveryFile && !core.isMountedDrive();
+    if (!rules.foldersTakeFileErrors && root.hasFailed()) return;
+    const bool isTotal = failure == rootstate::Failure::EveryFile && rules.foldersTakeFileErrors;
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;
     if (isTotal && !root.hasFailed()) {
         const QVector<Entry*> all = core.below(root);

@@ -92,6 +92,7 @@ public:
     void rollUp(Entry& root);
 
     Core& core;
+    const DriveRules& rules = core.rules;
 
 private:
     static constexpr int EntriesAtOnce = 5000;

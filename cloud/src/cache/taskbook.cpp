@@ -7,7 +7,7 @@
 #include "base/mapped.h"
 #include "bookstep.h"
 
-TaskBook::TaskBook(TaskStore& store, Shape shape) : m_core(std::make_unique<Core>(store, shape)) {}
+TaskBook::TaskBook(TaskStore& store, Shape shape) : m_core(std::make_unique<Core>(store, DriveRules(shape))) {}
 TaskBook::~TaskBook() = default;
 
 // ---- finding tasks ----
@@ -183,10 +183,9 @@ void TaskBook::setRowId(const QString& lsid, int id) {
     if (!e) return;
     step.core.setId(*e, id);
     // A download can't begin before it has a row. If a file at the top was queued earlier, it is queued again now. The
-    // scan queues those in folders. On the mounted drive every wanted task is queued now, because the queues there
-    // contain the ids of rows.
+    // scan queues those in folders.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
-    if ((isFileAtTop || step.core.isMountedDrive()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
+    if ((isFileAtTop || step.rules.namesTasksByRowId) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
         step.queueWhenReady(*e);
 }
 
@@ -204,7 +203,7 @@ void TaskBook::remove(const Keys& keys) {
 }
 
 std::shared_ptr<void> TaskBook::clear() {
-    const auto old = std::make_shared<Core>(m_core->store, m_core->shape);
+    const auto old = std::make_shared<Core>(m_core->store, m_core->rules);
     std::unique_lock lock(m_core->mutex);
     m_core->waitingClears++;
     // First let long commands end. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
@@ -220,13 +219,13 @@ std::shared_ptr<void> TaskBook::clear() {
 }
 
 void TaskBook::load(const Tasks& tasks) {
-    if (!m_core->hasFolders()) {  // classic tree: its tasks don't depend on each other, so they can be loaded in parts
+    if (!m_core->rules.tasksLieInFolders) {  // the tasks don't depend on each other, so they can be loaded in parts
         Step step(*this);
         return step.load(tasks);
     }
     // The tasks are loaded into a separate book, and its contents then replace those of this one. So nobody has to wait
     // meanwhile, and nobody sees half of the tasks.
-    Core apart(m_core->store, m_core->shape);
+    Core apart(m_core->store, m_core->rules);
     // Declared before `step`, so that `making` is destroyed after it: the destructor of `making` writes rows, and the
     // mutex of this book has to be free then.
     Step making(apart);
@@ -275,7 +274,7 @@ void TaskBook::hasLoggedIn(int accountId) {
         // A scan that has failed marks its folder as if the user had paused it (not on the mounted drive). Without this
         // loop, start() would leave the folder paused.
         for (Entry* each = &e; each; each = step.core.parentOf(*each))
-            if (each->hasFailed() && !step.core.isMountedDrive()) step.setPausedFolder(*each, false);
+            if (each->hasFailed() && step.rules.pausesFolders) step.setPausedFolder(*each, false);
         step.start(e);
     });
 }
@@ -361,7 +360,7 @@ int TaskBook::rowStatus(const CloudFileBase& task) const {
     // On the mounted drive, a top folder can be shown as paused because of its files, although nobody has paused the
     // folder itself. Its row says "waiting": otherwise a restart would also pause files that are found in it later.
     const bool isShownAsHeld =
-        e->isRoot() && m_core->isMountedDrive() && e->state() == task::State::Held && !task.error;
+        e->isRoot() && !m_core->rules.pausesFolders && e->state() == task::State::Held && !task.error;
     return isShownAsHeld ? task::status(task::State::Waiting, e->direction) : task.status.loadAcquire();
 }
 
@@ -606,7 +605,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     if (step.core.askedScans.contains(lsid)) return step.queueWhenReady(*e);
     step.setScan(*e, code ? SCAN_INCOMPLETE : SCAN_COMPLETE);
     step.changed(*e);
-    if (step.core.isMountedDrive()) {  // if the folder exists, its files go on even after a failed scan
+    if (!step.rules.pausesFolders) {  // if the folder exists, its files go on even after a failed scan
         const bool isOut = code && code != task::ScanBrokenOff;
         if (isOut && e->isMade) step.set(*e, task::State::Held, code);
         if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);

@@ -162,7 +162,7 @@ TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start,
     const auto &shown = lists.shown[int(direction)], &running = lists.running[int(direction)];
     const auto read = [&] {
         int unused = 0;
-        const auto front = cut(running, 0, m_core->isMountedDrive() ? pages::MostFrontMounted : 0, unused);
+        const auto front = cut(running, 0, m_core->rules.listsFiles ? pages::MostFrontMounted : 0, unused);
         const QVector<Entry*> first = front.mid(start, count);
         // The rest of the page comes from `shown`. This also contains the running tasks that were put in front. They
         // are left out here, so that no task comes twice.

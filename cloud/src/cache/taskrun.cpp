@@ -27,14 +27,14 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     // opens.
     const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
-    if (core.isMountedDrive() && !e->isMade && isStarted) {
+    const bool isOfHost = step.rules.hostsBeginTransfers && !e->isMade && isStarted;
+    if (isOfHost) {
         core.noteWanted(*e);
         if (!isOpen && !e->isRoot() && e->state() == task::State::Running) step.backToWaiting(*e);
     }
     if (!isOpen) return nullptr;
     const bool isMeant = e->record->status == STATUS_UP_RUN || (alsoHeld && e->state() == task::State::Held);
-    const bool isOfHost = core.isHidden(*e) && !e->isMade && isStarted;
-    if (!isOfHost && !core.waits(*e) && (e->folder || !isMeant)) return nullptr;
+    if (!core.waits(*e) && !(e->folder ? isOfHost : isMeant)) return nullptr;
     TaskRunPtr run;
     try {
         run.reset(new TaskRun(store, e->record));
@@ -67,7 +67,7 @@ bool TaskRun::move(task::State state) {
     TaskBook::Step step(m_store.book());
     if (m_revoked || m_over) return false;
     TaskBook::Entry* e = step.core.find(m_task->getlsid());
-    const bool isShown = state != task::State::Sent || !step.core.listsFiles();
+    const bool isShown = state != task::State::Sent || step.rules.showsPausingAndSent;
     if (e && !e->isRoot() && isShown) step.set(*e, state);
     return true;
 }

@@ -10,7 +10,6 @@
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
 #include "cache/sameness.h"
-#include "cloud/src/transfer/uploadplaces.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
@@ -123,28 +122,6 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
         EXPECT_TRUE(space().read(name) == newer);
     }
     EXPECT_EQ(space().tree().size(), 3u);
-}
-
-// An upload fails after three tries. But it is no failure if another upload has to be sent first.
-TEST_P(ClassicTransfersTest, ALostTurnCostsNoTry) {
-    const QByteArray content = bytes(16_MiB);
-    const auto task = addShared(put("film.mp4", content));
-    UploadPlaces& places = UploadPlaces::ofProcess();
-    const int other = 0, failed = 0;
-    service.fail(500, {"/upload/", "POST", 1, 2});
-    places.take(&other, "other", 0, 16_MiB);
-    service.before({"getSyncUploadTaskInfo", {}, 2}, [&] { service.stallAfter(0, {"/upload/", "POST"}); });
-    service.before({"getSyncUploadTaskInfo", {}, 3}, [&] { places.leave(&other); });
-    auto code = std::async(std::launch::async, [&] { return upload(task); });
-    for (qint64 left = 16_MiB; code.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready;) {
-        places.keep(&other, --left);
-        places.take(&failed, "failed", 0, 16_MiB);
-        places.leave(&failed);  // after some failures only one may send at a time
-    }
-    places.leave(&other);
-    EXPECT_EQ(code.get(), 0);
-    EXPECT_EQ(service.requests("getSyncUploadTaskInfo"), 3);
-    EXPECT_TRUE(space().read("film.mp4") == content);
 }
 
 // Reading a large file for its digest takes minutes. If it is paused meanwhile, nothing may be sent.

@@ -1,11 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <QThread>
-
-#include "cloud/src/transfer/uploadplaces.h"
+#include "base/steadyms.h"
+#include "cloud/src/transfer/sendturns.h"
 #include "exchanges.h"
 #include "slicedruns.h"
-#include "transfer/fileuploadtask.h"
 
 namespace {
 class UploadOver : public testing::TestWithParam<Cloud::Scheme> {
@@ -95,85 +93,49 @@ TEST(Upload, ShowsHowMuchOfALargePartHasBeenSent) {
     EXPECT_LT(sent, size);
 }
 
-// Another upload, which has to be sent first. For some seconds, uploads of the same size wait for it.
-class OtherUpload {
+// Other uploads, which fill the line and have to be sent first.
+class OtherUploads {
 public:
-    OtherUpload() {
-        take(this);
-        const int next = 0;
-        for (qint64 left = 1_MiB; take(&next); QThread::msleep(50)) {  // at first, all may send
-            places.leave(&next);
-            places.keep(this, --left);
-        }
-        places.leave(&next);
+    OtherUploads() {
+        const qint64 now = steadyMs();
+        for (qint64 ms = -5000; ms < 0; ms += 250)
+            for (const char& id : ids) turns.next(&id, 1, 1_GiB, {1, 1000, 10, 0}, now + ms);
     }
-    ~OtherUpload() { places.leave(this); }
+    ~OtherUploads() {
+        for (const char& id : ids) turns.leave(&id);
+    }
 
 private:
-    bool take(const void* upload) { return places.take(upload, QString::number(quintptr(upload)), 0, 1_MiB); }
-    UploadPlaces& places = UploadPlaces::ofProcess();
+    const char ids[2] = {};
+    SendTurns& turns = SendTurns::ofProcess();
 };
 
-TEST(Upload, WaitsForItsTurn) {
+TEST(Upload, StaysAliveUntilItIsItsTurn) {
     TransferKit kit;
     const QByteArray local = noise(1_MiB);
     writeFile(kit.path("a"), local);
+    SocketExchange::setTiming({500, 1});  // gives up after half a second of silence
     const Cloud::Upload task = kit.cloud.newUpload(local.size());
     for (const bool isStopped : {true, false}) {
-        auto other = std::make_unique<OtherUpload>();
-        kit.cloud.forgetRequests();
-        bool mustStop = false;
-        FileUploader uploader(task.addresses[0], kit.path("a"), local.size(), [&] { return mustStop; });
-        int reports = 0;
+        auto others = std::make_unique<OtherUploads>();
+        QElapsedTimer timer;
+        timer.start();
+        const auto hasWaited = [&] { return timer.hasExpired(1500); };
+        int cuts = 0;
+        FileUploader uploader(task.addresses[0], kit.path("a"), local.size(), [&] { return isStopped && hasWaited(); });
         QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {
-            if (!other) return;
-            EXPECT_EQ(bytes, 0);
-            EXPECT_EQ(kit.cloud.requests(), 0);
-            if (++reports < 3) return;
-            if (isStopped)
-                mustStop = true;
-            else
-                other.reset();
+            if (!others) return;
+            EXPECT_LT(bytes, local.size() / 2);
+            kit.cloud.dropConnections();
+            ++cuts;
+            if (hasWaited()) others.reset();
         });
         EXPECT_EQ(upload(uploader).code, isStopped ? TransferResult::StopRequested : 0);
+        EXPECT_TRUE(hasWaited());
+        EXPECT_LT(timer.elapsed(), 3000);
+        EXPECT_GE(cuts, 3) << "in its turn, it would be given up after so many";
     }
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);
-}
-
-// The address expires while the upload waits. If another upload began before it has a new one, that would expire, too.
-TEST(Upload, KeepsItsPlaceUntilItHasANewAddress) {
-    TransferKit kit;
-    writeFile(kit.path("a"), noise(1_MiB));
-    const Cloud::Upload task = kit.cloud.newUpload(1_MiB);
-    auto other = std::make_unique<OtherUpload>();
-    kit.cloud.expireAddresses();
-    FileUploader late(task.addresses[0], kit.path("a"), 1_MiB, [] { return false; });
-    QObject::connect(&late, &FileUploader::bytesWritten, &late, [&] { other.reset(); });
-    EXPECT_EQ(upload(late).code, TransferResult::UrlExpired);
-    const int next = 0;
-    EXPECT_FALSE(UploadPlaces::ofProcess().take(&next, "next", 0, 1_MiB));
-    FileUploader again(kit.cloud.addressesOf(task.id).addresses[0], kit.path("a"), 1_MiB, [] { return false; });
-    EXPECT_EQ(upload(again).code, 0);
-    UploadPlaces::ofProcess().leave(&next);
-}
-
-// A part that sends nothing for some time is given up, but not while it waits for its turn.
-TEST(Upload, WaitsLongerThanAPartMayBeSilent) {
-    TransferKit kit;
-    writeFile(kit.path("a"), noise(1_MiB));
-    SocketExchange::setTiming({500, 1});  // gives up after 2 seconds
-    const OtherUpload other;
-    SliceUploadInfo part;
-    part.uploadUrl = kit.cloud.newUpload(1_MiB).addresses[0];
-    part.partSize = 1_MiB;
-    part.rangeEnd = part.partSize - 1;
-    QMutex mutex;
-    QElapsedTimer timer;
-    timer.start();
-    const auto stopTest = [&] { return timer.hasExpired(2500); };
-    int code = 0;
-    FileUploadTask(kit.path("a"), part, &mutex, true, stopTest, [&](int, int result) { code = result; }).run();
-    EXPECT_EQ(code, TransferResult::StopRequested);
 }
 }  // namespace

@@ -48,8 +48,6 @@ Q_SIGNALS:
     // Tells how many bytes of the body have been sent. For a range, the number goes back to 0 when an attempt fails.
     // For a whole file it never falls.
     void bytesWritten(qlonglong bytes);
-    // The attempt ends without a failure, because it is the turn of other uploads. Another attempt follows.
-    void turnLost();
 
 private:
     struct Part {
@@ -73,6 +71,9 @@ private:
     QString describe() const override;
 
     void judge(const QByteArray& answerBody);
+    void takeTurn();
+    bool mayWrite() const;   // false while other uploads have their turn
+    qint64 arrived() const;  // how many bytes of the body the server has received
     void reportProgress();
     void report(qint64 bytes);
 
@@ -86,6 +87,8 @@ private:
     std::unique_ptr<FileStamp> stamp;  // of the file when it was opened
     qint64 sent = 0;                   // body bytes given to the connection in this attempt
     qint64 reported = 0;
+    bool isItsTurn = false;  // if not, it only keeps its connection alive
+    QElapsedTimer sinceWrite;
     QByteArray answerText;      // the answer's body, as far as it has arrived
     QElapsedTimer sinceAnswer;  // since the answer's latest bytes
 };

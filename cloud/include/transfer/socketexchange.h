@@ -100,9 +100,10 @@ protected:
     void closeAfterStop();  // ends the attempt at once; only on the exchange's thread
     void notify();          // any thread may call it; onNews() then runs on the exchange's thread
     bool isExchanging() const { return stage == Stage::Exchanging; }
-    // Only for openLocalFile(): puts the attempt off until the next notify().
-    void putOff() { stage = Stage::Waiting; }
-    bool isPutOff() const { return stage == Stage::Waiting; }
+    void forgetRetries() {  // the attempts until now don't count as failed ones
+        retries = 0;
+        retryDelay = ownTiming.firstRetryMs;
+    }
 
     // Ends the attempt. The event loop then calls handleDisconnectComplete(). Until then, further calls do nothing.
     void closeSocket(End end, int code = 0);
@@ -149,7 +150,7 @@ private:
     // Returns the file, the range and the counters, for log lines.
     virtual QString describe() const = 0;
 
-    enum class Stage { Idle, Waiting, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
+    enum class Stage { Idle, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
 
     void beginAttempt();
     bool readHead();

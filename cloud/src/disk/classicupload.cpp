@@ -314,8 +314,6 @@ qint64 ClassicUpload::send() {
             m_isCut = bytes < sent;
             if (!m_isCut) sent = bytes;
         });
-        // This isn't a failure, so it costs no try, even if the service counts none of the bytes.
-        QObject::connect(&uploader, &FileUploader::turnLost, &uploader, [this] { resetTries(); });
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
         if (m_isCut) reach(request.pos + sent);
         if (m_isCut && code == task::StopRequested && !isStopped()) code = TransferResult::NetworkFailure;

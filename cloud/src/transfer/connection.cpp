@@ -168,9 +168,7 @@ qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
 
 qint64 Connection::unsentBytes() const { return output.size() + tcpstream::unsentBytes(handle); }
 
-void Connection::limitQueue() {
-    limitUnsent(SendLimits::ofProcess().next(this, sendLimit, tcpstream::flight(handle), steadyMs()));
-}
+void Connection::limitQueue() { limitUnsent(SendLimits::ofProcess().next(this, sendLimit, flight(), steadyMs())); }
 
 void Connection::limitUnsent(qint64 limit) {
     if (std::exchange(sendLimit, limit) != limit) tcpstream::limitUnsent(handle, int(limit));

@@ -54,6 +54,7 @@ public:
     // Keeps the queue before a slow line short (sendlimits.h). Call it several times a second as long as an upload has
     // more to write. At its end few bytes are on their way, which doesn't mean that the line is slow.
     void limitQueue();
+    tcpstream::Flight flight() const { return tcpstream::flight(handle); }
     void limitUnsent(qint64 limit);  // limits unsentBytes(); 0: no limit
 
     bool isIdle() const;  // True if another exchange can use this connection

@@ -7,18 +7,22 @@
 #include "answer.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/steadyms.h"
 #include "connection.h"
 #include "net/filetransfer.h"
 #include "net/resultcodes.h"
 #include "platform/filetruth.h"
 #include "requestcode.h"
+#include "sendturns.h"
 #include "transfer/quicksend.h"
 #include "transferrequest.h"
-#include "uploadplaces.h"
 
 namespace {
 // After this many bytes, other exchanges on this thread get their turn.
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;
+// While it's the turn of others, so many bytes each 5 seconds keep a connection alive. Many servers give up a request that
+// brings less than 500 bytes a second.
+constexpr qint64 signOfLife = 3072;
 constexpr int longestAnswer = 64 * 1024;  // a longer answer isn't from the service: perhaps a proxy's error page
 
 // Adds a mark to the address, by which the CDN tells uploads apart.
@@ -72,7 +76,7 @@ FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qi
                            QObject* parent)
     : FileUploader(uploadUrl, {}, filePath, Part{0, size, false}, std::move(stopTest), parent) {}
 
-FileUploader::~FileUploader() { UploadPlaces::ofProcess().leave(this); }
+FileUploader::~FileUploader() { SendTurns::ofProcess().leave(this); }
 
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     method = newMethod;
@@ -91,15 +95,9 @@ QString FileUploader::describe() const {
 
 int FileUploader::openLocalFile() {
     sent = 0;
+    sinceWrite.start();
     if (part.begin < 0 || part.size < 0) return TransferResult::Failed;
     file.close();
-    // Small files never wait: they are sent soon, and most of them by quickSend().
-    const bool mayWait = part.size > largestQuickSend;
-    // A continued upload has another beginning, but the same end.
-    if (mayWait && !UploadPlaces::ofProcess().take(this, filePath, part.begin + part.size, part.size)) {
-        putOff();
-        return TransferResult::Success;
-    }
     if (!CXFileInfo::CXOpenFile(file, filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
         CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << file.errorString();
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
@@ -129,6 +127,7 @@ QString FileUploader::setHeaderSocket(const QMap<QString, QString>& others, quin
 }
 
 void FileUploader::send() {
+    if (sent == 0) takeTurn();
     for (qint64 taken = 0; sent < part.size;) {
         if (taken >= mostAtOnce) return notifyWhenWritable(true);
         const qint64 count = uploadNextChunk();
@@ -144,7 +143,14 @@ qint64 FileUploader::uploadNextChunk() {
         closeAfterStop();
         return 0;
     }
-    const qint64 count = connection().writeFile(file.handle(), part.begin + sent, part.size - sent);
+    if (!mayWrite()) {
+        notifyWhenWritable(false);
+        return 0;
+    }
+    const qint64 left = part.size - sent;
+    const qint64 count =
+        connection().writeFile(file.handle(), part.begin + sent, isItsTurn ? left : qMin(left, signOfLife));
+    sinceWrite.start();
     if (count > 0) {
         noteActivity();
         sent += count;
@@ -194,10 +200,23 @@ void FileUploader::receive() {
 }
 
 void FileUploader::onTick() {
-    if (isExchanging() && sent < part.size) connection().limitQueue();
+    if (isExchanging()) takeTurn();
     reportProgress();
     if (hasAnswer()) onReadyRead();  // silence may have ended the answer
 }
+
+void FileUploader::takeTurn() {
+    // Small files are sent at once, most of them by quickSend().
+    isItsTurn = part.size <= largestQuickSend || SendTurns::ofProcess().next(this, stamp->size, part.size - arrived(),
+                                                                             connection().flight(), steadyMs());
+    if (sent == part.size) return;
+    if (isItsTurn) connection().limitQueue();
+    if (mayWrite()) notifyWhenWritable(true);
+}
+
+bool FileUploader::mayWrite() const { return isItsTurn || sinceWrite.hasExpired(pauses().inactivityMs / 12); }
+
+qint64 FileUploader::arrived() const { return qMax<qint64>(sent - connection().unsentBytes(), 0); }
 
 void FileUploader::judge(const QByteArray& answerBody) {
     if (const int refusal = refusalIn(answerBody)) {
@@ -217,11 +236,8 @@ void FileUploader::judge(const QByteArray& answerBody) {
 }
 
 int FileUploader::onAttemptEnded(End end) {
-    if (end == End::Complete) UploadPlaces::ofProcess().keep(this, 0);
-    // The address may have expired while the upload waited for its turn. Then the caller tries again with a new one. Of a
-    // file in parts, only the last part keeps its place: new addresses come when all parts have had their turn.
-    const bool isBackSoon = end == End::Status && answer().status() == 403 && part.begin + part.size == stamp->size;
-    UploadPlaces::ofProcess().leave(this, isBackSoon);
+    SendTurns::ofProcess().leave(this);
+    if (!isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     sent = 0;
     if (part.isRange) report(0);
@@ -234,19 +250,7 @@ bool FileUploader::awaitsAnswer() const {
 }
 
 void FileUploader::reportProgress() {
-    UploadPlaces& places = UploadPlaces::ofProcess();
-    if (isPutOff()) {
-        if (places.keep(this, part.size)) notify();
-        emit bytesWritten(reported);  // the caller may end uploads that report nothing for minutes
-    }
-    if (!isExchanging()) return;
-    const qint64 arrived = qMax<qint64>(sent - connection().unsentBytes(), 0);
-    const bool mayGoOn = places.keep(this, part.size - arrived);
-    if (!mayGoOn && sent < part.size) {
-        emit turnLost();
-        return closeSocket(End::Again);
-    }
-    report(qMax(reported, arrived));
+    if (isExchanging()) report(qMax(reported, arrived()));
 }
 
 void FileUploader::report(qint64 bytes) {
@@ -255,10 +259,7 @@ void FileUploader::report(qint64 bytes) {
     emit bytesWritten(bytes);
 }
 
-void FileUploader::onOutcome() {
-    UploadPlaces::ofProcess().leave(this);
-    file.close();
-}
+void FileUploader::onOutcome() { file.close(); }
 
 bool FileUploader::moveToOtherAddress() {
     if (!usesCdn) return false;

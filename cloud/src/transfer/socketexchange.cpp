@@ -60,7 +60,6 @@ void SocketExchange::notify() { QCoreApplication::postEvent(this, new QEvent(QEv
 
 void SocketExchange::customEvent(QEvent*) {
     if (stopped) closeAfterStop();
-    if (isPutOff()) return beginAttempt();
     onNews();
 }
 
@@ -86,7 +85,7 @@ void SocketExchange::beginAttempt() {
         const bool lacksFiles = result == TransferResult::Failed && !hasFreeFiles();
         return closeSocket(End::Given, lacksFiles ? TransferResult::NoFreeFile : result);
     }
-    if (stage != Stage::Connecting) return;  // openLocalFile() has found that nothing is left to do, or has to wait
+    if (stage != Stage::Connecting) return;  // openLocalFile() has found that nothing is left to do
 
     CLOUD_LOG(level::info) << describe() << ", socket start, url = " << target.path();
     initSocket();

@@ -1,0 +1,43 @@
+#pragma once
+// Lets uploads take turns on a slow line.
+//
+// As long as the line has room, all uploads send. When their bytes queue up before it, more at once bring nothing: all
+// would need minutes, an interruption would cost them all, and other programs that use the line would hardly get on. Then
+// fewer send, and the others only keep their connections alive. So a wrong decision costs little and is soon corrected.
+//
+// Any thread may call the functions.
+#include <mutex>
+#include <vector>
+
+#include "platform/tcpstream.h"
+
+class SendTurns {
+public:
+    static SendTurns& ofProcess();
+
+    // Returns whether the upload may send. `left` is how many bytes of the file, or of its part, the server still lacks.
+    // Call this several times a second until the upload ends, with the connection's flight at nowMs.
+    bool next(const void* upload, qint64 fileSize, qint64 left, const tcpstream::Flight& flight, qint64 nowMs);
+    void leave(const void* upload);  // does nothing if the upload isn't known
+
+private:
+    static constexpr int Unlimited = 1000;
+    struct Upload {
+        const void* id;
+        qint64 fileSize, left;
+        tcpstream::Flight flight;
+        bool isSending = true;
+    };
+    // The caller of these functions holds `mutex`.
+    std::vector<Upload>::iterator find(const void* id);
+    void measure(qint64 nowMs);
+
+    std::mutex mutex;             // guards everything below
+    std::vector<Upload> uploads;  // in the order in which they began
+    int most = Unlimited;         // so many may send
+    qint64 changedAt = 0;         // when `most` was last changed
+    double speedBefore = 0;       // in bytes per millisecond, if `most` was made smaller then
+    qint64 freeUntil = 0;         // all may send until then, because the line was slower with fewer
+    qint64 since = 0, moved = 0;  // the running measurement: when it began, and the bytes confirmed since then
+    double speed = 0;             // of about the last second
+};

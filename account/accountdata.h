@@ -58,15 +58,15 @@ enum LoginCode : qint64 {
 
 class CLOUD_API LoginResult {
 public:
-    qint64 getNumCode() const { return code; }
-    void setNumCode(qint64 value) { code = value; }
+    qint64 getNumCode() const { return m_code; }
+    void setNumCode(qint64 value) { m_code = value; }
     QString message;
     bool unreachable = false;  // the service didn't answer
     bool undecided = false;    // the service has neither accepted nor refused the login; another try may help
     bool needsPerson = false;  // the library can't log the account in by itself: the user has to
 
 private:
-    qint64 code = LoginFailed;
+    qint64 m_code = LoginFailed;
 };
 
 }  // namespace AccountLogin

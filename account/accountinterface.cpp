@@ -123,9 +123,10 @@ public:
         std::promise<Outcome> promise;
         UnderWay underWay;
         {
-            QMutexLocker lock(&mutex);
-            underWay = logins.value(account);
-            if (!underWay.outcome.valid()) logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
+            QMutexLocker lock(&m_mutex);
+            underWay = m_logins.value(account);
+            if (!underWay.outcome.valid())
+                m_logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
         }
         if (underWay.outcome.valid()) {
             // A login also asks for the account's routes. If the service refuses the new token then, this thread tries
@@ -140,8 +141,8 @@ public:
             // Remove the entry before the waiting threads get the result. Otherwise one that asks for a new login
             // at once would get this result again.
             const auto finished = qScopeGuard([&] {
-                QMutexLocker lock(&mutex);
-                logins.remove(account);
+                QMutexLocker lock(&m_mutex);
+                m_logins.remove(account);
             });
             return login();
         }();
@@ -154,8 +155,8 @@ private:
         std::shared_future<Outcome> outcome;
         std::thread::id thread;
     };
-    QMutex mutex;
-    QMap<QString, UnderWay> logins;
+    QMutex m_mutex;
+    QMap<QString, UnderWay> m_logins;
 };
 
 void AccountInterface::learnRoutes(AccountData& record) {

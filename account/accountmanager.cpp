@@ -14,13 +14,13 @@ using AccountLogin::AccountData;
 
 const AccountManager::Known& AccountManager::currentEntry() const {
     static const Known nobody;
-    const auto known = accounts.constFind(currentAccount);
-    return known == accounts.constEnd() ? nobody : *known;
+    const auto known = m_accounts.constFind(m_currentAccount);
+    return known == m_accounts.constEnd() ? nobody : *known;
 }
 
 QString AccountManager::nameOf(const QString& account) const {
-    if (account.isEmpty() || accounts.contains(account)) return account;
-    for (auto known = accounts.begin(); known != accounts.end(); ++known) {
+    if (account.isEmpty() || m_accounts.contains(account)) return account;
+    for (auto known = m_accounts.begin(); known != m_accounts.end(); ++known) {
         if (known->record.loginName == account) return known.key();
     }
     return account;
@@ -35,26 +35,26 @@ quint64 AccountManager::newLoginId() {
 // ---- accounts ----
 
 QString AccountManager::getCurrentAccount() const {
-    QReadLocker locker(&lock);
-    return currentAccount;
+    QReadLocker locker(&m_lock);
+    return m_currentAccount;
 }
 
 void AccountManager::setCurrentAccount(const QString& account) {
-    QWriteLocker locker(&lock);
-    currentAccount = nameOf(account);
-    signIn = ++latestAction;
-    accounts.remove(QString());
+    QWriteLocker locker(&m_lock);
+    m_currentAccount = nameOf(account);
+    m_signIn = ++m_latestAction;
+    m_accounts.remove(QString());
 }
 
 bool AccountManager::checkAccountNotChanged(const QString& account) const {
-    QReadLocker locker(&lock);
-    return nameOf(account) == currentAccount;
+    QReadLocker locker(&m_lock);
+    return nameOf(account) == m_currentAccount;
 }
 
 bool AccountManager::getAccountInfo(const QString& account, AccountData& record) const {
-    QReadLocker locker(&lock);
-    const auto known = accounts.constFind(nameOf(account));
-    if (known == accounts.constEnd() || known->record.token.isEmpty()) return false;
+    QReadLocker locker(&m_lock);
+    const auto known = m_accounts.constFind(nameOf(account));
+    if (known == m_accounts.constEnd() || known->record.token.isEmpty()) return false;
     record = known->record;
     return true;
 }
@@ -76,8 +76,8 @@ static void keepOutOfTheLog(const AccountData& record) {
 void AccountManager::storeAccount(const AccountData& record) {
     if (record.userName.isEmpty()) return;
     keepOutOfTheLog(record);
-    QWriteLocker locker(&lock);
-    Known& known = accounts[record.userName];
+    QWriteLocker locker(&m_lock);
+    Known& known = m_accounts[record.userName];
     const AccountData before = known.record;
     known.record = record;
     known.record.loginId = newLoginId();
@@ -86,23 +86,23 @@ void AccountManager::storeAccount(const AccountData& record) {
 }
 
 quint64 AccountManager::beginAction() {
-    QWriteLocker locker(&lock);
-    return ++latestAction;
+    QWriteLocker locker(&m_lock);
+    return ++m_latestAction;
 }
 
 bool AccountManager::isOutdated(const AccountData& login, LoginKind kind, quint64 action) const {
-    if (kind == LoginKind::SignIn && signIn > action) return true;
-    return logouts.value(login.userName) > action || logouts.value(login.loginName) > action ||
-           logouts.value(QString()) > action;
+    if (kind == LoginKind::SignIn && m_signIn > action) return true;
+    return m_logouts.value(login.userName) > action || m_logouts.value(login.loginName) > action ||
+           m_logouts.value(QString()) > action;
 }
 
 bool AccountManager::storeLogin(Known& login, LoginKind kind, quint64 action) {
     const QString name = login.record.userName;
     keepOutOfTheLog(login.record);
-    QWriteLocker locker(&lock);
+    QWriteLocker locker(&m_lock);
     if (isOutdated(login.record, kind, action)) return false;
-    const auto before = accounts.constFind(name);
-    const bool isKnown = before != accounts.constEnd();
+    const auto before = m_accounts.constFind(name);
+    const bool isKnown = before != m_accounts.constEnd();
     if (kind == LoginKind::Repeated) {
         if (!isKnown || before->password != login.password) return false;
         login.userId = before->userId;                      // the host may have set another one
@@ -115,27 +115,27 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind, quint64 action) {
         login.mount = before->mount;
     }
     login.record.loginId = newLoginId();
-    accounts[name] = login;
+    m_accounts[name] = login;
     const bool becomesCurrent =
-        kind == LoginKind::SignIn || (kind == LoginKind::WithPassword && currentAccount.isEmpty());
+        kind == LoginKind::SignIn || (kind == LoginKind::WithPassword && m_currentAccount.isEmpty());
     if (becomesCurrent) {
-        currentAccount = name;
-        signIn = action;
-        accounts.remove(QString());
+        m_currentAccount = name;
+        m_signIn = action;
+        m_accounts.remove(QString());
     }
     return true;
 }
 
 QString AccountManager::passwordOf(const QString& account) const {
-    QReadLocker locker(&lock);
-    const auto known = accounts.constFind(nameOf(account));
-    return known == accounts.constEnd() ? QString() : known->password;
+    QReadLocker locker(&m_lock);
+    const auto known = m_accounts.constFind(nameOf(account));
+    return known == m_accounts.constEnd() ? QString() : known->password;
 }
 
 void AccountManager::forgetPassword(const QString& account, const QString& refused) {
-    QWriteLocker locker(&lock);
-    const auto known = accounts.find(nameOf(account));
-    if (known != accounts.end() && known->password == refused) known->password.clear();
+    QWriteLocker locker(&m_lock);
+    const auto known = m_accounts.find(nameOf(account));
+    if (known != m_accounts.end() && known->password == refused) known->password.clear();
 }
 
 void AccountManager::endLogin(AccountData& record) {
@@ -144,23 +144,23 @@ void AccountManager::endLogin(AccountData& record) {
 }
 
 void AccountManager::deleteLoginAccount(const QString& account, bool forget) {
-    QWriteLocker locker(&lock);
+    QWriteLocker locker(&m_lock);
     const QString name = nameOf(account);
     if (forget) {
-        logouts[name] = ++latestAction;
-        accounts.remove(name);
-        if (currentAccount == name) currentAccount.clear();
+        m_logouts[name] = ++m_latestAction;
+        m_accounts.remove(name);
+        if (m_currentAccount == name) m_currentAccount.clear();
         return;
     }
-    const auto known = accounts.find(name);
-    if (known != accounts.end()) endLogin(known->record);
+    const auto known = m_accounts.find(name);
+    if (known != m_accounts.end()) endLogin(known->record);
 }
 
 bool AccountManager::endLogin(const QString& account, quint64 loginId) {
-    QWriteLocker locker(&lock);
-    const auto known = accounts.find(nameOf(account));
+    QWriteLocker locker(&m_lock);
+    const auto known = m_accounts.find(nameOf(account));
     const bool isInPlace =
-        known != accounts.end() && known->record.loginId == loginId && !known->record.token.isEmpty();
+        known != m_accounts.end() && known->record.loginId == loginId && !known->record.token.isEmpty();
     if (isInPlace) {
         endLogin(known->record);
         known->isExpiryUntold = true;
@@ -169,25 +169,25 @@ bool AccountManager::endLogin(const QString& account, quint64 loginId) {
 }
 
 bool AccountManager::takeExpiry(const QString& account) {
-    QWriteLocker locker(&lock);
-    const auto known = accounts.find(nameOf(account));
-    return known != accounts.end() && !known->isLoggingOut && std::exchange(known->isExpiryUntold, false);
+    QWriteLocker locker(&m_lock);
+    const auto known = m_accounts.find(nameOf(account));
+    return known != m_accounts.end() && !known->isLoggingOut && std::exchange(known->isExpiryUntold, false);
 }
 
 void AccountManager::beginLogout(const QString& account) {
-    QWriteLocker locker(&lock);
+    QWriteLocker locker(&m_lock);
     const QString name = nameOf(account);
-    logouts[name] = ++latestAction;
-    const auto known = accounts.find(name);
-    if (known == accounts.end()) return;
+    m_logouts[name] = ++m_latestAction;
+    const auto known = m_accounts.find(name);
+    if (known == m_accounts.end()) return;
     known->password.clear();
     known->isLoggingOut = true;
 }
 
 void AccountManager::endLogout(const QString& account, quint64 loginId, bool isDone) {
-    QWriteLocker locker(&lock);
-    const auto known = accounts.find(nameOf(account));
-    if (known == accounts.end() || known->record.loginId != loginId) return;
+    QWriteLocker locker(&m_lock);
+    const auto known = m_accounts.find(nameOf(account));
+    if (known == m_accounts.end() || known->record.loginId != loginId) return;
     known->isLoggingOut = false;
     if (!isDone) return;
     known->isExpiryUntold = false;
@@ -198,9 +198,9 @@ void AccountManager::endLogout(const QString& account, quint64 loginId, bool isD
 bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                           qint64 number) {
     holdSecret(SecretOf::Login, sessionId);
-    QWriteLocker locker(&lock);
-    const auto known = accounts.find(nameOf(account));
-    if (known == accounts.end()) return false;
+    QWriteLocker locker(&m_lock);
+    const auto known = m_accounts.find(nameOf(account));
+    if (known == m_accounts.end()) return false;
     const bool hasLogin = !known->record.token.isEmpty() || !known->password.isEmpty();
     if (!hasLogin && !sessionId.isEmpty()) return false;
     known->record.safeBoxSessionId = sessionId;
@@ -210,10 +210,10 @@ bool AccountManager::updateSafeBoxSession(const QString& account, const QString&
 }
 
 QString AccountManager::safeBoxSession(const QString& account, const QString& kept) const {
-    QReadLocker locker(&lock);
+    QReadLocker locker(&m_lock);
     const QString name = nameOf(account);
-    const QString session = accounts.value(name).record.safeBoxSessionId;
-    return session.isEmpty() && !logouts.contains(name) ? kept : session;
+    const QString session = m_accounts.value(name).record.safeBoxSessionId;
+    return session.isEmpty() && !m_logouts.contains(name) ? kept : session;
 }
 
 // ---- facts of the current account ----
@@ -227,10 +227,10 @@ void AccountManager::setCurrentUserID(int id) {
 // If a known account has no id, for example because the host has logged it in by itself, it must not get the current
 // user's id: the transfers of the two would be mixed.
 int AccountManager::userIdOf(const QString& account) const {
-    QReadLocker locker(&lock);
+    QReadLocker locker(&m_lock);
     const QString name = nameOf(account);
-    const auto known = accounts.constFind(name);
-    const bool isKnown = known != accounts.constEnd();
+    const auto known = m_accounts.constFind(name);
+    const bool isKnown = known != m_accounts.constEnd();
     if (isKnown && known->userId != -1) return known->userId;
     const int current = isKnown ? -1 : currentEntry().userId;
     locker.unlock();
@@ -248,21 +248,21 @@ bool AccountManager::getModuleHostFromUserDomain(const QString& module, RouterAd
 }
 
 void AccountManager::setRoutes(const QString& account, const QVector<RouterAddr>& routes) {
-    QWriteLocker locker(&lock);
-    const auto known = accounts.find(nameOf(account));
-    if (known != accounts.end()) known->record.routes = routes;
+    QWriteLocker locker(&m_lock);
+    const auto known = m_accounts.find(nameOf(account));
+    if (known != m_accounts.end()) known->record.routes = routes;
 }
 
 QVector<RouterAddr> AccountManager::getRoutes(const QString& account) const {
-    QReadLocker locker(&lock);
-    const auto known = accounts.constFind(nameOf(account));
-    return known == accounts.constEnd() ? QVector<RouterAddr>() : known->record.routes;
+    QReadLocker locker(&m_lock);
+    const auto known = m_accounts.constFind(nameOf(account));
+    return known == m_accounts.constEnd() ? QVector<RouterAddr>() : known->record.routes;
 }
 
 void AccountManager::getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const {
-    QReadLocker locker(&lock);
-    const auto known = accounts.constFind(nameOf(account));
-    if (known == accounts.constEnd()) return;
+    QReadLocker locker(&m_lock);
+    const auto known = m_accounts.constFind(nameOf(account));
+    if (known == m_accounts.constEnd()) return;
     userId = known->record.userDomainId;
     if (!known->record.mountHashAlgorithm.isEmpty()) name = known->record.mountHashAlgorithm;
 }

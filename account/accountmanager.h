@@ -123,45 +123,45 @@ private:
     QString passwordOf(const QString& account) const;
     void forgetPassword(const QString& account, const QString& refused);
 
-    // These functions read and write one member of the current account's entry in `accounts`.
-    const Known& currentEntry() const;  // the caller holds `lock` while it uses the result
+    // These functions read and write one member of the current account's entry in m_accounts.
+    const Known& currentEntry() const;  // the caller holds m_lock while it uses the result
     template <class Fact>
     Fact current(Fact Known::*fact) const {
-        QReadLocker locker(&lock);
+        QReadLocker locker(&m_lock);
         return currentEntry().*fact;
     }
     template <class Fact>
     Fact current(Fact Record::*fact) const {
-        QReadLocker locker(&lock);
+        QReadLocker locker(&m_lock);
         return currentEntry().record.*fact;
     }
     void setCurrent(int Known::*fact, int value) {
-        QWriteLocker locker(&lock);
-        accounts[currentAccount].*fact = value;
+        QWriteLocker locker(&m_lock);
+        m_accounts[m_currentAccount].*fact = value;
     }
     template <class Fact>
     void setCurrent(Fact Record::*fact, const Fact& value) {
-        QWriteLocker locker(&lock);
-        accounts[currentAccount].record.*fact = value;
+        QWriteLocker locker(&m_lock);
+        m_accounts[m_currentAccount].record.*fact = value;
     }
     void setCurrent(DiskSizes Known::*disk, qint64 DiskSizes::*size, qint64 value) {
-        QWriteLocker locker(&lock);
-        accounts[currentAccount].*disk.*size = value;
+        QWriteLocker locker(&m_lock);
+        m_accounts[m_currentAccount].*disk.*size = value;
     }
-    // Returns the account's key in `accounts`. `account` may also be what the user typed to log in. Returns unknown
+    // Returns the account's key in m_accounts. `account` may also be what the user typed to log in. Returns unknown
     // names unchanged.
     QString nameOf(const QString& account) const;
     static quint64 newLoginId();
     static void endLogin(AccountLogin::AccountData& record);
     static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);
 
-    mutable QReadWriteLock lock;  // guards everything below
-    QString currentAccount;
-    QMap<QString, Known> accounts;  // by name; the empty name has what is set while nobody is logged in
-    quint64 latestAction = 0;
-    quint64 signIn = 0;  // number of the login or setCurrentAccount() that chose the current account
-    // When each account has last logged out, as a number from latestAction. A logout while nobody was logged in has the
-    // empty name, and cancels all logins that had begun before it.
-    QMap<QString, quint64> logouts;
+    mutable QReadWriteLock m_lock;  // guards everything below
+    QString m_currentAccount;
+    QMap<QString, Known> m_accounts;  // by name; the empty name has what is set while nobody is logged in
+    quint64 m_latestAction = 0;
+    quint64 m_signIn = 0;  // number of the login or setCurrentAccount() that chose the current account
+    // When each account has last logged out, as a number from m_latestAction. A logout while nobody was logged in has
+    // the empty name, and cancels all logins that had begun before it.
+    QMap<QString, quint64> m_logouts;
 };
 extern template class Singleton<AccountManager>;

@@ -72,8 +72,8 @@ bool take(const QJsonValue& json, QByteArray& value) {
 }  // namespace
 
 NetConfigValues AccountNetConfig::values() const {
-    QReadLocker locker(&lock);
-    return current;
+    QReadLocker locker(&m_lock);
+    return m_current;
 }
 
 void AccountNetConfig::set(const NetConfigValues& next) {
@@ -83,8 +83,8 @@ void AccountNetConfig::set(const NetConfigValues& next) {
           next.webSignInKey, next.webSignInTestKey, next.logServiceKey, next.partnerAppKey, next.partnerAppSecret,
           next.databasePassword, next.firstPasswordKey, next.secondPasswordKey})
         holdSecret(SecretOf::Settings, key);
-    QWriteLocker locker(&lock);
-    current = next;
+    QWriteLocker locker(&m_lock);
+    m_current = next;
     setExtraCaFile(next.extraCaFile);
 }
 

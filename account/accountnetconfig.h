@@ -77,7 +77,7 @@ protected:
     virtual ~AccountNetConfig() = default;
 
 private:
-    mutable QReadWriteLock lock;
-    NetConfigValues current;
+    mutable QReadWriteLock m_lock;
+    NetConfigValues m_current;
 };
 extern template class Singleton<AccountNetConfig>;

@@ -78,14 +78,14 @@ std::string functionName(const char* prettyFunction) {
 static_assert(level::debug == spdlog::level::debug && level::off == spdlog::level::off);
 }  // namespace
 
-SpdlogStream::SpdlogStream(level::Level lineLevel, bool isEnabled) : lineLevel(lineLevel), enabled(isEnabled) {
-    if (!enabled) return;
-    buffer = std::make_unique<std::ostringstream>();
-    buffer->imbue(std::locale::classic());  // no thousands separators of the host's language
+SpdlogStream::SpdlogStream(level::Level lineLevel, bool isEnabled) : m_lineLevel(lineLevel), m_enabled(isEnabled) {
+    if (!m_enabled) return;
+    m_buffer = std::make_unique<std::ostringstream>();
+    m_buffer->imbue(std::locale::classic());  // no thousands separators of the host's language
 }
 
 SpdlogStream::~SpdlogStream() {
-    if (enabled && buffer) SpdlogBridge::getInstance().write(lineLevel, buffer->str());
+    if (m_enabled && m_buffer) SpdlogBridge::getInstance().write(m_lineLevel, m_buffer->str());
 }
 
 SpdlogStream&& SpdlogStream::at(const char* file, int line) && {
@@ -95,12 +95,12 @@ SpdlogStream&& SpdlogStream::at(const char* file, int line) && {
 }
 
 SpdlogStream&& SpdlogStream::cloud(const char* prettyFunction) && {
-    if (enabled) *this << "[CLOUD]" << functionName(prettyFunction);
+    if (m_enabled) *this << "[CLOUD]" << functionName(prettyFunction);
     return std::move(*this);
 }
 
 SpdlogStream&& SpdlogStream::bar(const char* prettyFunction, const char* category, const char* module) && {
-    if (enabled) *this << "|" << functionName(prettyFunction) << "|" << category << "|" << module;
+    if (m_enabled) *this << "|" << functionName(prettyFunction) << "|" << category << "|" << module;
     return std::move(*this);
 }
 
@@ -126,7 +126,7 @@ struct SpdlogBridge::Sinks {
     }
 };
 
-SpdlogBridge::SpdlogBridge() : sinks(std::make_unique<Sinks>()) {}
+SpdlogBridge::SpdlogBridge() : m_sinks(std::make_unique<Sinks>()) {}
 
 SpdlogBridge& SpdlogBridge::getInstance() {
     static auto* bridge = new SpdlogBridge;
@@ -134,7 +134,7 @@ SpdlogBridge& SpdlogBridge::getInstance() {
 }
 
 bool SpdlogBridge::isWritten(level::Level lineLevel) const {
-    return lineLevel >= sinks->lowest.load(std::memory_order_relaxed);
+    return lineLevel >= m_sinks->lowest.load(std::memory_order_relaxed);
 }
 
 bool SpdlogBridge::logToFile(const QString& path, level::Level lowest) {
@@ -145,7 +145,7 @@ bool SpdlogBridge::logToFile(const QString& path, level::Level lowest) {
     events.after_open = [](const std::string& file, std::FILE*) { makePrivate(QString::fromStdString(file)); };
     try {
         makePrivate(QString::fromStdString(File::calc_filename(name, olderFiles)));
-        sinks->use(std::make_shared<File>(name, longestFile, olderFiles, false, events), lowest);
+        m_sinks->use(std::make_shared<File>(name, longestFile, olderFiles, false, events), lowest);
         return true;
     } catch (const spdlog::spdlog_ex& failure) {
         CLOUD_LOG(level::error) << " can't open the log file " << path << ": " << failure.what();
@@ -154,19 +154,19 @@ bool SpdlogBridge::logToFile(const QString& path, level::Level lowest) {
 }
 
 void SpdlogBridge::logToConsole(level::Level lowest) {
-    sinks->use(std::make_shared<spdlog::sinks::stderr_sink_mt>(), lowest);
+    m_sinks->use(std::make_shared<spdlog::sinks::stderr_sink_mt>(), lowest);
 }
 
-void SpdlogBridge::flush() { sinks->current()->flush(); }
+void SpdlogBridge::flush() { m_sinks->current()->flush(); }
 
 void SpdlogBridge::write(level::Level lineLevel, std::string text) {
     maskHeldSecrets(text);
     if (text.find_first_of("\r\n") == std::string::npos) {
-        sinks->current()->log(lineLevel, spdlog::string_view_t(text));
+        m_sinks->current()->log(lineLevel, spdlog::string_view_t(text));
         return;
     }
     // A value from outside may contain line breaks. Written as they are, they could forge a line of the log.
     std::string oneLine;
     for (const char c : text) oneLine += c == '\n' ? "\\n" : c == '\r' ? "" : std::string(1, c);
-    sinks->current()->log(lineLevel, spdlog::string_view_t(oneLine));
+    m_sinks->current()->log(lineLevel, spdlog::string_view_t(oneLine));
 }

@@ -86,12 +86,12 @@ public:
 
     template <class T>
     SpdlogStream& operator<<(const T& value) {
-        if (enabled && buffer) logvalue::write(*buffer, value);
+        if (m_enabled && m_buffer) logvalue::write(*m_buffer, value);
         return *this;
     }
     template <std::size_t N>
     SpdlogStream& operator<<(const char (&literal)[N]) {
-        if (enabled && buffer) logvalue::write(*buffer, static_cast<const char*>(literal));
+        if (m_enabled && m_buffer) logvalue::write(*m_buffer, static_cast<const char*>(literal));
         return *this;
     }
 
@@ -104,9 +104,9 @@ public:
     SpdlogStream&& bar(const char* prettyFunction, const char* category, const char* module) &&;
 
 private:
-    level::Level lineLevel;
-    bool enabled;
-    std::unique_ptr<std::ostringstream> buffer;
+    level::Level m_lineLevel;
+    bool m_enabled;
+    std::unique_ptr<std::ostringstream> m_buffer;
 };
 
 class CLOUD_API SpdlogBridge {
@@ -130,7 +130,7 @@ private:
     ~SpdlogBridge() = delete;  // never destroyed: threads may still log while the process ends
     void write(level::Level lineLevel, std::string text);
     struct Sinks;
-    std::unique_ptr<Sinks> sinks;
+    std::unique_ptr<Sinks> m_sinks;
 };
 
 // Returns the stream, so that several statements can write one line. The values are evaluated even if the level is

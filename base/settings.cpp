@@ -39,15 +39,15 @@ static bool load(const QString& path, QVariantMap& values) {
 bool SettingsSingleton::open(const QString& newPath) {
     QVariantMap loaded;
     const bool usable = load(newPath, loaded);
-    QMutexLocker lock(&mutex);
-    path = usable ? newPath : QString();
-    values.swap(loaded);
+    QMutexLocker lock(&m_mutex);
+    m_path = usable ? newPath : QString();
+    m_values.swap(loaded);
     return usable;
 }
 
 QVariant SettingsSingleton::getValue(const QString& key, const QVariant& defaultValue) const {
-    QMutexLocker lock(&mutex);
-    return values.value(key, defaultValue);
+    QMutexLocker lock(&m_mutex);
+    return m_values.value(key, defaultValue);
 }
 
 QVariant SettingsSingleton::getValue(const QString& key, bool, const QVariant& defaultValue) const {
@@ -60,18 +60,18 @@ bool SettingsSingleton::setValue(const QString& key, const QVariant& value, bool
 
 bool SettingsSingleton::changeValue(const QString& key, const std::function<QVariant(const QVariant&)>& change) {
     {
-        QMutexLocker lock(&mutex);
-        QVariant& value = values[key];
+        QMutexLocker lock(&m_mutex);
+        QVariant& value = m_values[key];
         value = change(value);
     }
     return save();
 }
 
 bool SettingsSingleton::save() {
-    QMutexLocker oneWriter(&writing);
-    QMutexLocker lock(&mutex);
-    const QString target = path;
-    const QVariantMap newest = values;
+    QMutexLocker oneWriter(&m_writing);
+    QMutexLocker lock(&m_mutex);
+    const QString target = m_path;
+    const QVariantMap newest = m_values;
     lock.unlock();
     if (target.isEmpty()) return true;
 

@@ -35,9 +35,9 @@ protected:
 private:
     bool save();
 
-    mutable QMutex mutex;  // guards path and values; unlocked while the file is written
-    QMutex writing;        // held by the thread that writes the file; locked before `mutex`
-    QString path;
-    QVariantMap values;
+    mutable QMutex m_mutex;  // guards m_path and m_values; unlocked while the file is written
+    QMutex m_writing;        // held by the thread that writes the file; locked before m_mutex
+    QString m_path;
+    QVariantMap m_values;
 };
 extern template class Singleton<SettingsSingleton>;

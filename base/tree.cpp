@@ -10,7 +10,7 @@ int Tree::accountId(int id) const {
     int below = id;
     int account = NoNode;
     const auto endsAtRoot = [&](int ancestor) {
-        if (ancestor == root) account = below;
+        if (ancestor == m_root) account = below;
         below = ancestor;
         return account != NoNode;
     };

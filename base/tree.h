@@ -21,7 +21,7 @@ public:
     static constexpr int NoNode = -1;
     static constexpr int NoType = -2;
 
-    explicit Tree(int rootId) : root(rootId) {}
+    explicit Tree(int rootId) : m_root(rootId) {}
     virtual ~Tree() = default;
     virtual int childNumber(int id) const = 0;
     virtual int childAt(int id, int row) const = 0;
@@ -34,7 +34,7 @@ public:
     // Returns the ids of the node's children, as a copy that later changes of the tree don't touch.
     virtual QVector<int> childrenOf(int id) const;
 
-    int rootId() const { return root; }
+    int rootId() const { return m_root; }
 
     // Accounts are the nodes directly below the root. Returns the account that contains the node, or the node itself if
     // it is an account.
@@ -56,5 +56,5 @@ public:
     QList<int> parentList(int id) const;  // nearest first
 
 private:
-    const int root;
+    const int m_root;
 };

@@ -69,7 +69,7 @@ FolderComparison::RcloneServer::RcloneServer(const QString& host, const QString&
     }
     const QStringList serving =
         commandOf("rclone serve % -q --log-file /dev/null --copy-links --addr % %", {protocol, address, folder});
-    process = startContestant(serving + login);
+    m_process = startContestant(serving + login);
     for (int tries = 0; tries < 1000; ++tries) {
         QTcpSocket socket;
         socket.connectToHost(host, port);
@@ -80,43 +80,43 @@ FolderComparison::RcloneServer::RcloneServer(const QString& host, const QString&
 }
 
 FolderComparison::RcloneServer::~RcloneServer() {
-    kill(process, SIGKILL);
-    waitpid(process, nullptr, 0);
+    kill(m_process, SIGKILL);
+    waitpid(m_process, nullptr, 0);
 }
 
 FolderComparison::FolderComparison(const FolderJob& job, const QString& address)
-    : job(job),
-      folder(makeHome(home.path())),
-      source(folder + "/files"),
-      target(folder + "/down"),
-      data(folder + "/data"),
-      list(folder + "/list"),
-      rcloneServer(address, folder + "/rclone", job.isDownload),
-      service({folder + "/service", 0, 0, address.toLatin1()}) {
+    : m_job(job),
+      m_folder(makeHome(m_home.path())),
+      m_source(m_folder + "/files"),
+      m_target(m_folder + "/down"),
+      m_data(m_folder + "/data"),
+      m_list(m_folder + "/list"),
+      m_rcloneServer(address, m_folder + "/rclone", job.isDownload),
+      m_service({m_folder + "/service", 0, 0, address.toLatin1()}) {
     if (address != Loopback) return;
-    places.push_back({"  in a family", service.family("Home"), {service.familyId("Home")}});
-    places.push_back({"  on the mounted drive", service.mounted(), {"mount"}});
-    places.push_back({"  by the classic tree", service.drive(), {"classic"}});
+    m_places.push_back({"  in a family", m_service.family("Home"), {m_service.familyId("Home")}});
+    m_places.push_back({"  on the mounted drive", m_service.mounted(), {"mount"}});
+    m_places.push_back({"  by the classic tree", m_service.drive(), {"classic"}});
 }
 
 void FolderComparison::run(int rounds) {
-    if (job.isDownload) offer();
-    std::vector<std::string> names = job.others;
-    for (const Place& place : places) names.push_back(place.name);
+    if (m_job.isDownload) offer();
+    std::vector<std::string> names = m_job.others;
+    for (const Place& place : m_places) names.push_back(place.name);
     std::mt19937 random(1);
     for (int round = 0; round < rounds; ++round) {
-        if (!job.isDownload) renewSource();
+        if (!m_job.isDownload) renewSource();
         // Each contestant may make the local disk slower for the next one. So each round has another order.
         std::shuffle(names.begin(), names.end(), random);
         for (const std::string& name : names) {
             const Place* const place = placeOf(name);
-            if (!job.isDownload && place) renewSource();
+            if (!m_job.isDownload && place) renewSource();
             const QStringList command = prepare(name);
             sync();
-            service.forgetRequests();
+            m_service.forgetRequests();
             const double before = ownProcessorSeconds();
-            costs[name].push_back(measure(command));
-            if (place) served[name] = {service.requests(), ownProcessorSeconds() - before};
+            m_costs[name].push_back(measure(command));
+            if (place) m_served[name] = {m_service.requests(), ownProcessorSeconds() - before};
             if (round == 0) check(name);
         }
     }
@@ -124,93 +124,94 @@ void FolderComparison::run(int rounds) {
 
 const FolderComparison::Place* FolderComparison::placeOf(const std::string& name) const {
     const auto isMeant = [&](const Place& place) { return place.name == name; };
-    const auto place = std::find_if(places.begin(), places.end(), isMeant);
-    return place == places.end() ? nullptr : &*place;
+    const auto place = std::find_if(m_places.begin(), m_places.end(), isMeant);
+    return place == m_places.end() ? nullptr : &*place;
 }
 
-QStringList FolderComparison::names() const { return QDir(source).entryList(QDir::Files); }
+QStringList FolderComparison::names() const { return QDir(m_source).entryList(QDir::Files); }
 
 // Creates new files for an upload. The service already has the content of the old ones, so nothing would be sent.
 void FolderComparison::renewSource() {
     if (isTidied()) {
-        QDir(source).removeRecursively();
-        for (Place& place : places)
+        QDir(m_source).removeRecursively();
+        for (Place& place : m_places)
             if (place.drive.has(uploadedFolder())) place.drive.remove(uploadedFolder());
     }
-    source = folder + "/files" + QString::number(++sources);
-    fill(source, job);
+    m_source = m_folder + "/files" + QString::number(++m_sources);
+    fill(m_source, m_job);
 }
 
 void FolderComparison::offer() {
-    fill(source, job);
+    fill(m_source, m_job);
     for (const QString& name : names()) {
-        QFile file(source + '/' + name);
+        QFile file(m_source + '/' + name);
         file.open(QIODevice::ReadOnly);
         const QByteArray bytes = file.readAll();
-        for (Place& place : places)
+        for (Place& place : m_places)
             if (!place.drive.has("files/" + name)) place.drive.put("files/" + name, bytes);
     }
-    if (!QFile::link(source, folder + "/rclone/files")) throw std::runtime_error("no link can be made");
+    if (!QFile::link(m_source, m_folder + "/rclone/files")) throw std::runtime_error("no link can be made");
 }
 
 QStringList FolderComparison::prepare(const std::string& name) {
-    QDir(data).removeRecursively();
+    QDir(m_data).removeRecursively();
     if (isTidied()) {
-        QDir(target).removeRecursively();
+        QDir(m_target).removeRecursively();
         QDir(received()).removeRecursively();
-        service.forgetUploads();
+        m_service.forgetUploads();
     }
-    target = folder + "/down" + QString::number(++targets);
-    for (const QString& path : {target, data}) QDir().mkpath(path);
+    m_target = m_folder + "/down" + QString::number(++m_targets);
+    for (const QString& path : {m_target, m_data}) QDir().mkpath(path);
     if (const Place* const place = placeOf(name)) return ours(*place);
     return name == "rclone" ? rclone() : name == "aria2c" ? aria2c() : curl();
 }
 
 QStringList FolderComparison::ours(const Place& place) {
-    write(data + "/service.json", QJsonDocument(service.clientSettings()).toJson());
-    return QStringList{QCoreApplication::applicationFilePath(), job.isDownload ? "get" : "put", data,
-                       job.isDownload ? target : source, QString::number(job.ownTransfers)} +
+    write(m_data + "/service.json", QJsonDocument(m_service.clientSettings()).toJson());
+    return QStringList{QCoreApplication::applicationFilePath(), m_job.isDownload ? "get" : "put", m_data,
+                       m_job.isDownload ? m_target : m_source, QString::number(m_job.ownTransfers)} +
            place.words;
 }
 
-QString FolderComparison::received() const { return folder + "/rclone/" + QString::number(rcloneUploads); }
-QString FolderComparison::uploadedFolder() const { return QFileInfo(source).fileName(); }
+QString FolderComparison::received() const { return m_folder + "/rclone/" + QString::number(m_rcloneUploads); }
+QString FolderComparison::uploadedFolder() const { return QFileInfo(m_source).fileName(); }
 
 QStringList FolderComparison::rclone() {
     // Each upload gets a new folder. In an old one, rclone would compare the files with those of earlier uploads.
-    const QString remote = rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
-    return commandOf("rclone copy -q --transfers %", {QString::number(job.otherTransfers)}) + rcloneServer.options +
-           (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
+    const QString remote = m_rcloneServer.remote + (m_job.isDownload ? QString() : QString::number(++m_rcloneUploads));
+    return commandOf("rclone copy -q --transfers %", {QString::number(m_job.otherTransfers)}) + m_rcloneServer.options +
+           (m_job.isDownload ? QStringList{remote, m_target + "/files"} : QStringList{m_source, remote});
 }
 
 QStringList FolderComparison::curl() {
     QByteArray text;
     for (const QString& name : names()) {
-        const QString address =
-            job.isDownload ? service.downloadAddress("files/" + name) : service.newUpload(job.size).addresses[0];
-        text += "url = \"" + address.toUtf8() + "\"\n" +
-                (job.isDownload ? "output = \"" + target + "/files/" : "upload-file = \"" + source + '/').toUtf8() +
-                name.toUtf8() + "\"\n";
+        const QString address = m_job.isDownload ? m_service.downloadAddress("files/" + name)
+                                                 : m_service.newUpload(m_job.size).addresses[0];
+        text +=
+            "url = \"" + address.toUtf8() + "\"\n" +
+            (m_job.isDownload ? "output = \"" + m_target + "/files/" : "upload-file = \"" + m_source + '/').toUtf8() +
+            name.toUtf8() + "\"\n";
     }
-    write(list, text);
+    write(m_list, text);
     return commandOf("curl -sS --no-progress-meter --fail --fail-early --parallel --create-dirs -H % -K %",
-                     {job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream", list});
+                     {m_job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream", m_list});
 }
 
 QStringList FolderComparison::aria2c() {
     QByteArray text;
     for (const QString& name : names())
-        text += service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
-    write(list, text);
+        text += m_service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
+    write(m_list, text);
     return commandOf("aria2c -q --no-conf --file-allocation=falloc -j % -d % -i %",
-                     {QString::number(job.otherTransfers), target, list});
+                     {QString::number(m_job.otherTransfers), m_target, m_list});
 }
 
 void FolderComparison::check(const std::string& name) {
     // curl only sends the bytes. The service makes no files of them that could be checked.
-    if (!job.isDownload && name == "curl --parallel") return;
-    const FileTree wanted = localTree(source);
-    const FileTree found = job.isDownload     ? localTree(target + "/files")
+    if (!m_job.isDownload && name == "curl --parallel") return;
+    const FileTree wanted = localTree(m_source);
+    const FileTree found = m_job.isDownload   ? localTree(m_target + "/files")
                            : name == "rclone" ? localTree(received())
                                               : uploaded(placeOf(name)->drive);
     if (found != wanted) throw std::runtime_error(name + " left wrong files");
@@ -226,13 +227,13 @@ FileTree FolderComparison::uploaded(const Drive& drive) const {
 
 void FolderComparison::print() const {
     const Cost own = ownCost();
-    for (const Place& place : places) {
-        const Cost cost = median(costs.at(place.name));
-        const Served& work = served.at(place.name);
-        const bool isFirst = &place == &places[0];
+    for (const Place& place : m_places) {
+        const Cost cost = median(m_costs.at(place.name));
+        const Served& work = m_served.at(place.name);
+        const bool isFirst = &place == &m_places[0];
         std::printf("%-28s %7.2f s  cpu %6.2f s %4.0f MB, %d requests, service's cpu %.2f s",
-                    isFirst ? job.name : place.name, cost.seconds, cost.processorSeconds, cost.megabytes, work.requests,
-                    work.processorSeconds);
+                    isFirst ? m_job.name : place.name, cost.seconds, cost.processorSeconds, cost.megabytes,
+                    work.requests, work.processorSeconds);
         if (isFirst)
             printOthers(own);
         else
@@ -243,7 +244,7 @@ void FolderComparison::print() const {
 }
 
 void FolderComparison::printOthers(const Cost& own) const {
-    for (const std::string& name : job.others) printRatio(name, own, median(costs.at(name)));
+    for (const std::string& name : m_job.others) printRatio(name, own, median(m_costs.at(name)));
     double load = 0;
     getloadavg(&load, 1);
     std::printf("   | load %.0f", load);

@@ -32,12 +32,13 @@ public:
 
     // Returns whether the files of a contestant are deleted before the next one runs. Thousands of small files stay
     // until the end, because file systems create files more slowly after a large deletion.
-    bool isTidied() const { return job.files < 100; }
+    bool isTidied() const { return m_job.files < 100; }
 
     void run(int rounds);  // throws an exception if a contestant fails or leaves wrong files
     void print() const;
-    Cost ownCost() const { return median(costs.at(places[0].name)); }  // what the library needs on the personal disk
-    Cloud& cloud() { return service; }
+    // Returns what the library needs on the personal disk.
+    Cost ownCost() const { return median(m_costs.at(m_places[0].name)); }
+    Cloud& cloud() { return m_service; }
 
 private:
     // The server for rclone.
@@ -49,7 +50,7 @@ private:
         QString remote;
 
     private:
-        pid_t process;
+        pid_t m_process;
     };
     // A drive at the service. The library uploads the folder to it, or downloads it from there.
     struct Place {
@@ -77,15 +78,15 @@ private:
     FileTree uploaded(const Drive& drive) const;
     void printOthers(const Cost& own) const;
 
-    const FolderJob job;
-    const QTemporaryDir home{QDir::current().filePath("bench-folder-XXXXXX")};  // not in /tmp, which may be in memory
-    const QString folder;                                                       // its path
-    QString source, target;  // local folders: the files of this round, and the downloads of this contestant
-    const QString data, list;
-    RcloneServer rcloneServer;
-    Cloud service;
-    std::vector<Place> places{{"ours", service.drive(), {}}};
-    std::map<std::string, std::vector<Cost>> costs;
-    std::map<std::string, Served> served;  // by Place::name: the service's work in the last round
-    int rcloneUploads = 0, sources = 0, targets = 0;
+    const FolderJob m_job;
+    const QTemporaryDir m_home{QDir::current().filePath("bench-folder-XXXXXX")};  // not in /tmp, which may be in memory
+    const QString m_folder;                                                       // its path
+    QString m_source, m_target;  // local folders: the files of this round, and the downloads of this contestant
+    const QString m_data, m_list;
+    RcloneServer m_rcloneServer;
+    Cloud m_service;
+    std::vector<Place> m_places{{"ours", m_service.drive(), {}}};
+    std::map<std::string, std::vector<Cost>> m_costs;
+    std::map<std::string, Served> m_served;  // by Place::name: the service's work in the last round
+    int m_rcloneUploads = 0, m_sources = 0, m_targets = 0;
 };

@@ -26,26 +26,26 @@ constexpr int PatienceMs = 60000;
 
 class Relay : public IpcChannel {
 public:
-    explicit Relay(IRequestNotify* notify) : notify(notify) {}
+    explicit Relay(IRequestNotify* notify) : m_notify(notify) {}
 
     void start(const std::string& companionPort, const std::string&) override {
-        companion = QByteArray::fromStdString(companionPort).toUShort();
-        companion::Remote(companion).tellHostPort(listener.port());
+        m_companion = QByteArray::fromStdString(companionPort).toUShort();
+        companion::Remote(m_companion).tellHostPort(m_listener.port());
     }
-    bool isRunning() override { return companion != 0; }
+    bool isRunning() override { return m_companion != 0; }
 
     bool RequestAndReply(const std::wstring& request, std::wstring& reply) override {
-        const auto answer = wire::ask(companion, QString::fromStdWString(request).toUtf8(), PatienceMs);
+        const auto answer = wire::ask(m_companion, QString::fromStdWString(request).toUtf8(), PatienceMs);
         if (answer) reply = QString::fromUtf8(*answer).toStdWString();
         return answer.has_value();
     }
 
     bool Response(const std::string& requestId, const std::wstring& message) override {
-        const std::lock_guard lock(mutex);
-        const auto waiting = answers.find(requestId);
-        if (waiting == answers.end()) return false;
+        const std::lock_guard lock(m_mutex);
+        const auto waiting = m_answers.find(requestId);
+        if (waiting == m_answers.end()) return false;
         waiting->second.set_value(QString::fromStdWString(message).toUtf8());
-        answers.erase(waiting);
+        m_answers.erase(waiting);
         return true;
     }
 
@@ -53,23 +53,23 @@ private:
     void serve(const wire::Socket& socket) {
         const auto message = wire::receive(socket);
         if (!message) return;
-        const std::string id = std::to_string(++latestId);
+        const std::string id = std::to_string(++m_latestId);
         std::future<QByteArray> answer;
         {
-            const std::lock_guard lock(mutex);
-            answer = answers[id].get_future();
+            const std::lock_guard lock(m_mutex);
+            answer = m_answers[id].get_future();
         }
-        notify->OnRequest(id, QString::fromUtf8(*message).toStdWString());
+        m_notify->OnRequest(id, QString::fromUtf8(*message).toStdWString());
         if (answer.wait_for(std::chrono::milliseconds(PatienceMs)) == std::future_status::ready)
             wire::send(socket, answer.get());
     }
 
-    IRequestNotify* const notify;
-    std::atomic<quint16> companion{0};
-    std::atomic<int> latestId{0};
-    std::mutex mutex;                                         // guards `answers`
-    std::map<std::string, std::promise<QByteArray>> answers;  // by id of the message that the host has to answer
-    wire::Listener listener{[this](const wire::Socket& socket) { serve(socket); }};
+    IRequestNotify* const m_notify;
+    std::atomic<quint16> m_companion{0};
+    std::atomic<int> m_latestId{0};
+    std::mutex m_mutex;                                         // guards m_answers
+    std::map<std::string, std::promise<QByteArray>> m_answers;  // by id of the message that the host has to answer
+    wire::Listener m_listener{[this](const wire::Socket& socket) { serve(socket); }};
 };
 }  // namespace
 

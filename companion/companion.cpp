@@ -45,29 +45,29 @@ Manner Manner::fromJson(const QJsonObject& object) {
 }
 
 Companion::Companion(const Link& link, const QJsonArray& first, std::function<void()> close)
-    : link(link), close(std::move(close)) {
-    for (const QJsonValue& manner : first) manners.push_back(Manner::fromJson(manner.toObject()));
-    if (link.hostPort) hostPortText = std::make_unique<SharedText>(link.hostPort);
-    if (link.readyEvent) ready = std::make_unique<NamedEvent>(link.readyEvent);
-    listener = std::make_unique<wire::Listener>([this](const wire::Socket& socket) { serve(socket); });
+    : m_link(link), m_close(std::move(close)) {
+    for (const QJsonValue& manner : first) m_manners.push_back(Manner::fromJson(manner.toObject()));
+    if (link.hostPort) m_hostPortText = std::make_unique<SharedText>(link.hostPort);
+    if (link.readyEvent) m_ready = std::make_unique<NamedEvent>(link.readyEvent);
+    m_listener = std::make_unique<wire::Listener>([this](const wire::Socket& socket) { serve(socket); });
     if (link.ownPort) {
-        ownPort = std::make_unique<SharedText>(link.ownPort);
-        ownPort->write(QString::number(port()));
+        m_ownPort = std::make_unique<SharedText>(link.ownPort);
+        m_ownPort->write(QString::number(port()));
     }
-    if (ready) ready->set();
+    if (m_ready) m_ready->set();
 }
 
 Companion::~Companion() {
     {
-        const std::lock_guard lock(mutex);
-        isEnding = true;
+        const std::lock_guard lock(m_mutex);
+        m_isEnding = true;
     }
-    hasNews.notify_all();
+    m_hasNews.notify_all();
 }
 
 size_t Companion::messagesMet() const {
-    const std::lock_guard lock(mutex);
-    return met;
+    const std::lock_guard lock(m_mutex);
+    return m_met;
 }
 
 void Companion::serve(const wire::Socket& socket) {
@@ -83,21 +83,21 @@ void Companion::serve(const wire::Socket& socket) {
 
 void Companion::serveHost(const wire::Socket& socket, const Told& heard, const QByteArray& message) {
     {
-        const std::lock_guard lock(mutex);
-        told.push_back(heard);
-        ++met;
+        const std::lock_guard lock(m_mutex);
+        m_told.push_back(heard);
+        ++m_met;
     }
-    hasNews.notify_all();
+    m_hasNews.notify_all();
     const Manner manner = mannerFor(heard.word).value_or(Manner{{}, Manner::Says, answerTo(heard, message)});
     stayWith(socket, manner.what == Manner::IsSilent ? -1 : manner.lateMs);
     if (manner.what == Manner::Dies) _exit(1);
     if (manner.what == Manner::Says) wire::send(socket, manner.answer, manner.announced);
-    if (close && heard.word.startsWith("close") && manner.answer.contains("S_OK")) close();
+    if (m_close && heard.word.startsWith("close") && manner.answer.contains("S_OK")) m_close();
 }
 
 std::optional<Manner> Companion::mannerFor(const QByteArray& word) {
-    const std::lock_guard lock(mutex);
-    for (auto manner = manners.rbegin(); manner != manners.rend(); ++manner) {
+    const std::lock_guard lock(m_mutex);
+    for (auto manner = m_manners.rbegin(); manner != m_manners.rend(); ++manner) {
         if (manner->times == 0 || (!manner->word.isEmpty() && manner->word != word)) continue;
         if (manner->times > 0) --manner->times;
         return *manner;
@@ -106,24 +106,24 @@ std::optional<Manner> Companion::mannerFor(const QByteArray& word) {
 }
 
 QByteArray Companion::answerTo(const Told& heard, const QByteArray& message) {
-    const QByteArray reason = complaint(link, heard.word, heard.body);
+    const QByteArray reason = complaint(m_link, heard.word, heard.body);
     if (!reason.isEmpty()) return refusal(heard.word + ": " + reason);
-    const Word word = link.words[heard.word];
+    const Word word = m_link.words[heard.word];
     if (!word.answer) return message;
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(m_mutex);
     const QJsonObject body = QJsonDocument::fromJson(heard.body).object();
-    if (body.contains("Token")) account = body["UserName"].toString().toUtf8();
-    if (heard.word == "logoutAccount") account.clear();
-    return R"({"code": "S_OK", "var": )" + QByteArray(word.answer).replace("$account", account) + "}";
+    if (body.contains("Token")) m_account = body["UserName"].toString().toUtf8();
+    if (heard.word == "logoutAccount") m_account.clear();
+    return R"({"code": "S_OK", "var": )" + QByteArray(word.answer).replace("$account", m_account) + "}";
 }
 
 quint16 Companion::hostPort() const {
     {
-        const std::lock_guard lock(mutex);
-        if (toldHostPort) return toldHostPort;
+        const std::lock_guard lock(m_mutex);
+        if (m_toldHostPort) return m_toldHostPort;
     }
     QString published;
-    if (hostPortText) hostPortText->read(published);
+    if (m_hostPortText) m_hostPortText->read(published);
     return published.toUShort();
 }
 
@@ -137,24 +137,24 @@ QByteArray Companion::serveTest(const QByteArray& word, const QJsonObject& wish)
         return asAnswer(answer ? QJsonObject{{"answer", QString::fromUtf8(*answer)}} : QJsonObject{});
     }
     if (word == "wait") return asAnswer(waitForWord(named, wish["count"].toInt()));
-    const std::lock_guard lock(mutex);
-    if (word == "manner") manners.push_back(Manner::fromJson(wish));
+    const std::lock_guard lock(m_mutex);
+    if (word == "manner") m_manners.push_back(Manner::fromJson(wish));
     if (word == "forget") {
-        told.clear();
-        manners.clear();
+        m_told.clear();
+        m_manners.clear();
     }
-    if (word == "host") toldHostPort = quint16(wish["port"].toInt());
+    if (word == "host") m_toldHostPort = quint16(wish["port"].toInt());
     return asAnswer({{"process", double(getpid())}});
 }
 
 QJsonObject Companion::waitForWord(const QByteArray& word, int count) {
     QJsonArray bodies;
-    std::unique_lock lock(mutex);
-    hasNews.wait(lock, [&] {
+    std::unique_lock lock(m_mutex);
+    m_hasNews.wait(lock, [&] {
         bodies = {};
-        for (const Told& each : told)
+        for (const Told& each : m_told)
             if (each.word == word) bodies.append(QString::fromUtf8(each.body));
-        return isEnding || bodies.size() >= count;
+        return m_isEnding || bodies.size() >= count;
     });
     return {{"bodies", bodies}};
 }

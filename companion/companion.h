@@ -39,7 +39,7 @@ public:
     // `close` is called after the host has asked the companion to end, and the companion has agreed.
     explicit Companion(const Link& link, const QJsonArray& manners = {}, std::function<void()> close = {});
     ~Companion();
-    quint16 port() const { return listener->port(); }
+    quint16 port() const { return m_listener->port(); }
     size_t messagesMet() const;  // number of all messages that the host has sent; Remote::forget() doesn't change it
 
 private:
@@ -54,22 +54,22 @@ private:
     QJsonObject waitForWord(const QByteArray& word, int count);
     quint16 hostPort() const;
 
-    const Link& link;
-    const std::function<void()> close;
-    std::unique_ptr<SharedText> ownPort, hostPortText;
-    std::unique_ptr<NamedEvent> ready;
+    const Link& m_link;
+    const std::function<void()> m_close;
+    std::unique_ptr<SharedText> m_ownPort, m_hostPortText;
+    std::unique_ptr<NamedEvent> m_ready;
 
-    mutable std::mutex mutex;  // guards all below, except `listener`
-    std::condition_variable hasNews;
-    std::vector<Told> told;
-    size_t met = 0;
-    std::vector<Manner> manners;  // if several fit a message, the last one is used
-    QByteArray account;
-    quint16 toldHostPort = 0;
-    bool isEnding = false;
+    mutable std::mutex m_mutex;  // guards all below, except m_listener
+    std::condition_variable m_hasNews;
+    std::vector<Told> m_told;
+    size_t m_met = 0;
+    std::vector<Manner> m_manners;  // if several fit a message, the last one is used
+    QByteArray m_account;
+    quint16 m_toldHostPort = 0;
+    bool m_isEnding = false;
 
     // Must be the last member, so that it is destroyed first: its threads use the other members.
-    std::unique_ptr<wire::Listener> listener;
+    std::unique_ptr<wire::Listener> m_listener;
 };
 
 }  // namespace companion

@@ -27,7 +27,7 @@ Remote Remote::published(const Link& link) {
 }
 
 QJsonObject Remote::ask(const QByteArray& word, const QJsonObject& wish, int patienceMs) const {
-    const auto answer = wire::ask(port, "test." + word + "\r\n" + asText(wish), patienceMs);
+    const auto answer = wire::ask(m_port, "test." + word + "\r\n" + asText(wish), patienceMs);
     return QJsonDocument::fromJson(answer.value_or(QByteArray())).object();
 }
 
@@ -61,21 +61,21 @@ Program::Program(const QString& name, const QVector<Manner>& manners, QProcessEn
     QJsonArray list;
     for (const Manner& manner : manners) list.append(manner.toJson());
     environment.insert(MannersVariable, QJsonDocument(list).toJson(QJsonDocument::Compact));
-    program.setProcessEnvironment(environment);
-    program.start(QFileInfo("/proc/self/exe").canonicalPath() + '/' + name, QStringList());
-    while (!program.canReadLine() && program.waitForReadyRead(LongestMs)) continue;
-    port = program.readLine().trimmed().toUShort();
-    if (port == 0) throw std::runtime_error(name.toStdString() + " doesn't begin");
+    m_program.setProcessEnvironment(environment);
+    m_program.start(QFileInfo("/proc/self/exe").canonicalPath() + '/' + name, QStringList());
+    while (!m_program.canReadLine() && m_program.waitForReadyRead(LongestMs)) continue;
+    m_port = m_program.readLine().trimmed().toUShort();
+    if (m_port == 0) throw std::runtime_error(name.toStdString() + " doesn't begin");
 }
 
 Program::~Program() {
-    program.terminate();
-    if (!program.waitForFinished(LongestMs)) kill();
+    m_program.terminate();
+    if (!m_program.waitForFinished(LongestMs)) kill();
 }
 
 void Program::kill() {
-    program.kill();
-    program.waitForFinished(-1);
+    m_program.kill();
+    m_program.waitForFinished(-1);
 }
 
 }  // namespace companion

@@ -9,7 +9,7 @@ namespace companion {
 
 class Remote {
 public:
-    explicit Remote(quint16 port) : port(port) {}
+    explicit Remote(quint16 port) : m_port(port) {}
     // Waits until a companion has published its port for this link, and returns this companion.
     static Remote published(const Link& link);
 
@@ -37,7 +37,7 @@ protected:
     static constexpr int LongestMs = 120000;  // longest wait for a companion; the machine may be busy
     Remote() = default;
     QJsonObject ask(const QByteArray& word, const QJsonObject& wish, int patienceMs = LongestMs) const;
-    quint16 port = 0;
+    quint16 m_port = 0;
 };
 
 // Starts a companion as a program, such as "syncDisk.exe", from the folder of the running program. The destructor ends
@@ -51,7 +51,7 @@ public:
     void kill();  // ends it at once, like a crash
 
 private:
-    QProcess program;
+    QProcess m_program;
 };
 
 }  // namespace companion

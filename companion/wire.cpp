@@ -61,7 +61,7 @@ quint16 portOf(const Socket& socket) {
 }  // namespace
 
 Socket::~Socket() {
-    if (handle >= 0) close(handle);
+    if (m_handle >= 0) close(m_handle);
 }
 
 std::optional<QByteArray> receive(const Socket& socket) {
@@ -95,17 +95,17 @@ std::optional<QByteArray> ask(quint16 port, const QByteArray& question, int pati
 }
 
 Listener::Listener(Serve serve)
-    : serve(std::move(serve)), socket(listening()), ownPort(portOf(socket)), thread([this] { run(); }) {}
+    : m_serve(std::move(serve)), m_socket(listening()), m_ownPort(portOf(m_socket)), m_thread([this] { run(); }) {}
 
 Listener::~Listener() {
-    shutdown(socket.get(), SHUT_RDWR);  // ends the accept() in run()
-    thread.join();
+    shutdown(m_socket.get(), SHUT_RDWR);  // ends the accept() in run()
+    m_thread.join();
     forget(true);
 }
 
 void Listener::run() {
     while (true) {
-        const int connection = accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC);
+        const int connection = accept4(m_socket.get(), nullptr, nullptr, SOCK_CLOEXEC);
         if (connection >= 0)
             welcome(connection);
         else if (errno != EINTR && errno != ECONNABORTED)
@@ -115,12 +115,12 @@ void Listener::run() {
 }
 
 void Listener::welcome(int connection) {
-    const std::lock_guard lock(mutex);
-    Visit& visit = visits.emplace_back();
+    const std::lock_guard lock(m_mutex);
+    Visit& visit = m_visits.emplace_back();
     visit.socket = Socket(connection);
     visit.thread = std::thread([this, &visit] {
-        serve(visit.socket);
-        const std::lock_guard lock(mutex);
+        m_serve(visit.socket);
+        const std::lock_guard lock(m_mutex);
         shutdown(visit.socket.get(), SHUT_RDWR);  // the other side may wait for the connection's end
         visit.isOver = true;
     });
@@ -129,11 +129,11 @@ void Listener::welcome(int connection) {
 void Listener::forget(bool all) {
     std::list<Visit> gone;
     {
-        const std::lock_guard lock(mutex);
-        for (auto visit = visits.begin(); visit != visits.end();) {
+        const std::lock_guard lock(m_mutex);
+        for (auto visit = m_visits.begin(); visit != m_visits.end();) {
             const auto next = std::next(visit);
             if (all) shutdown(visit->socket.get(), SHUT_RDWR);
-            if (all || visit->isOver) gone.splice(gone.end(), visits, visit);
+            if (all || visit->isOver) gone.splice(gone.end(), m_visits, visit);
             visit = next;
         }
     }

@@ -12,17 +12,17 @@ namespace wire {
 
 class Socket {
 public:
-    explicit Socket(int handle = -1) : handle(handle) {}
-    Socket(Socket&& other) noexcept : handle(std::exchange(other.handle, -1)) {}
+    explicit Socket(int handle = -1) : m_handle(handle) {}
+    Socket(Socket&& other) noexcept : m_handle(std::exchange(other.m_handle, -1)) {}
     Socket& operator=(Socket&& other) noexcept {
-        std::swap(handle, other.handle);
+        std::swap(m_handle, other.m_handle);
         return *this;
     }
     ~Socket();
-    int get() const { return handle; }
+    int get() const { return m_handle; }
 
 private:
-    int handle;
+    int m_handle;
 };
 
 std::optional<QByteArray> receive(const Socket&);  // nothing if the connection ends before the message is complete
@@ -40,7 +40,7 @@ public:
     explicit Listener(Serve serve);
     ~Listener();  // ends all connections and waits for their threads
 
-    quint16 port() const { return ownPort; }
+    quint16 port() const { return m_ownPort; }
 
 private:
     struct Visit {
@@ -52,12 +52,12 @@ private:
     void welcome(int connection);
     void forget(bool all);  // removes the visits that are over, or all visits
 
-    const Serve serve;
-    const Socket socket;
-    quint16 ownPort = 0;
-    std::mutex mutex;  // guards `visits`
-    std::list<Visit> visits;
-    std::thread thread;
+    const Serve m_serve;
+    const Socket m_socket;
+    quint16 m_ownPort = 0;
+    std::mutex m_mutex;  // guards m_visits
+    std::list<Visit> m_visits;
+    std::thread m_thread;
 };
 
 }  // namespace wire

@@ -23,14 +23,14 @@ namespace {
 // removes it.
 class Workshop {
 public:
-    Workshop() : before(QDir::currentPath()) {
-        if (!folder.isValid()) throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
-        QDir::setCurrent(folder.path());
+    Workshop() : m_before(QDir::currentPath()) {
+        if (!m_folder.isValid()) throw Failure{Failure::General, "No folder can be made in " + QDir::tempPath()};
+        QDir::setCurrent(m_folder.path());
         for (const char* name : {"service", "home", "Restored"}) QDir().mkdir(name);
-        DbBase::setDataFolder(folder.filePath("home/cloud-host"));
+        DbBase::setDataFolder(m_folder.filePath("home/cloud-host"));
     }
-    ~Workshop() { QDir::setCurrent(before); }
-    QString path() const { return folder.path(); }
+    ~Workshop() { QDir::setCurrent(m_before); }
+    QString path() const { return m_folder.path(); }
     QString keepLog() const {
         const QString kept = QDir::temp().filePath("cloud-demo.log");
         QFile::remove(kept);
@@ -38,8 +38,8 @@ public:
     }
 
 private:
-    QTemporaryDir folder{QDir::temp().filePath("cloud-demo-XXXXXX")};
-    const QString before;
+    QTemporaryDir m_folder{QDir::temp().filePath("cloud-demo-XXXXXX")};
+    const QString m_before;
 };
 
 void makeFile(const QString& path, qint64 size) {
@@ -79,29 +79,29 @@ void setSpeed(Cloud& service, qint64 bytesPerSecond) {
 
 class Trouble {
 public:
-    explicit Trouble(Cloud& service) : service(service) {
+    explicit Trouble(Cloud& service) : m_service(service) {
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
-        QObject::connect(&timer, &QTimer::timeout, [this] {
-            const int cuts = this->service.connectionsEnded();
+        QObject::connect(&m_timer, &QTimer::timeout, [this] {
+            const int cuts = m_service.connectionsEnded();
             // Addresses expire only after a new cut. Once a second would be too often for slow transfers.
-            if (cuts == cutsBefore) return;
-            cutsBefore = cuts;
-            this->service.expireAddresses();
-            ++expiries;
+            if (cuts == m_cutsBefore) return;
+            m_cutsBefore = cuts;
+            m_service.expireAddresses();
+            ++m_expiries;
         });
-        timer.start(1000);
+        m_timer.start(1000);
     }
     QString report() const {
         return QStringLiteral("Meanwhile the service cut %1 connections and let all its addresses expire %2 times.")
-            .arg(service.connectionsEnded())
-            .arg(expiries);
+            .arg(m_service.connectionsEnded())
+            .arg(m_expiries);
     }
 
 private:
     static constexpr qint64 BytesBetweenCuts = 30_MiB;
-    Cloud& service;
-    QTimer timer;  // only ticks while a Call is running, because Call::hasEnded() processes the events
-    int cutsBefore = 0, expiries = 0;
+    Cloud& m_service;
+    QTimer m_timer;  // only ticks while a Call is running, because Call::hasEnded() processes the events
+    int m_cutsBefore = 0, m_expiries = 0;
 };
 
 // ---- What the demo shows
@@ -123,9 +123,9 @@ public:
         environment.insert("CLOUD_ACCOUNT", Cloud::Account);
         environment.insert("CLOUD_PASSWORD", Cloud::Password);
         environment.insert("CLOUD_SAFE_PASSWORD", AccountDetails::SafeBoxPassword);
-        process.setProcessEnvironment(environment);
-        process.setProcessChannelMode(QProcess::MergedChannels);
-        process.start(QCoreApplication::applicationFilePath(), words);
+        m_process.setProcessEnvironment(environment);
+        m_process.setProcessChannelMode(QProcess::MergedChannels);
+        m_process.start(QCoreApplication::applicationFilePath(), words);
     }
     ~Call() { kill(); }
 
@@ -140,13 +140,13 @@ public:
         terminal::showStatus({});
     }
     void kill() {
-        process.kill();
-        process.waitForFinished();
+        m_process.kill();
+        m_process.waitForFinished();
     }
     void finish() {
         while (!hasEnded()) continue;
-        const QString said = QString::fromUtf8(process.readAll()).remove(QRegularExpression("\\n$"));
-        if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
+        const QString said = QString::fromUtf8(m_process.readAll()).remove(QRegularExpression("\\n$"));
+        if (m_process.exitStatus() != QProcess::NormalExit || m_process.exitCode() != 0)
             throw Failure{Failure::General, "That should have gone well.", said.split('\n')};
         if (!said.isEmpty()) terminal::print(said.split('\n'));
     }
@@ -155,9 +155,9 @@ private:
     bool hasEnded() {
         if (isInterrupted()) throw Failure{Failure::Interrupted, {}};
         QCoreApplication::processEvents();  // runs the timer of Trouble, which lets addresses expire
-        return process.state() == QProcess::NotRunning || process.waitForFinished(100);
+        return m_process.state() == QProcess::NotRunning || m_process.waitForFinished(100);
     }
-    QProcess process;
+    QProcess m_process;
 };
 
 void showThatNothingDiffers(const QString& folder) {

@@ -9,14 +9,14 @@ using Item = RemoteDrive::Item;
 void EarlierArrivals::note(const Task& folder) {
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
         if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))
-            arrived << task->getlsid();
+            m_arrived << task->getlsid();
 }
 
 void EarlierArrivals::add(const Task& folder) {
-    folders[folder->getlsid()] = folder;
+    m_folders[folder->getlsid()] = folder;
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder)) {
-        if (RemoteDrive::isFolder(task)) folders[task->getlsid()] = task;
-        if (!RemoteDrive::isFolder(task) && arrived.contains(task->getlsid())) files << task;
+        if (RemoteDrive::isFolder(task)) m_folders[task->getlsid()] = task;
+        if (!RemoteDrive::isFolder(task) && m_arrived.contains(task->getlsid())) m_files << task;
     }
 }
 
@@ -62,7 +62,7 @@ QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& t
     // Looks in the folder above first, because only its listing shows whether a folder was deleted: the service still
     // lists what lies in a deleted folder.
     const std::function<Place(const QString&)> look = [&](const QString& lsid) {
-        const Task task = folders.value(lsid);
+        const Task task = m_folders.value(lsid);
         const QString key = task ? lsid : QString();
         if (places.contains(key)) return places[key];
         const Place above = look(task->getplsid());
@@ -70,7 +70,7 @@ QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& t
         if (above.folder && !folder) deleted << task->getlocalPath();
         return places[key] = folder ? Place(drive, folder) : Place();
     };
-    for (const Task& file : files) {
+    for (const Task& file : m_files) {
         if (!QFileInfo::exists(file->getlocalPath())) continue;
         const Place place = look(file->getplsid());
         if (place.folder && !place.find(file)) deleted << file->getlocalPath();

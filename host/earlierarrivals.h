@@ -16,7 +16,7 @@ public:
     // Lets findDeleted() look for the noted files. Call this after the folder was requested again, with its current
     // record: the library may have loaded the tasks again since note().
     void add(const Task& folder);
-    bool isEmpty() const { return files.isEmpty(); }
+    bool isEmpty() const { return m_files.isEmpty(); }
     // Returns the local paths of the files that aren't in the cloud any more. If a whole folder was deleted, its path
     // stands for everything in it. `target` is the cloud folder of the upload.
     //
@@ -24,7 +24,7 @@ public:
     QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target) const;
 
 private:
-    QSet<QString> arrived;  // lsids that note() has found
-    QVector<Task> files;
-    QMap<QString, Task> folders;  // by lsid
+    QSet<QString> m_arrived;  // lsids that note() has found
+    QVector<Task> m_files;
+    QMap<QString, Task> m_folders;  // by lsid
 };

@@ -31,12 +31,12 @@ bool isServiceThere(const QString& account) {
 
 // Returns the answer to the latest question and forgets it. If there is none, asks the service in the background.
 Outage::Answer Outage::ask() {
-    const Answer found = *answer;
+    const Answer found = *m_answer;
     if (found == Asked) return None;
-    *answer = found == None ? Asked : None;
+    *m_answer = found == None ? Asked : None;
     if (found == None)
         AsynOp::run(
-            [answer = answer, account = currentAccount()] { *answer = isServiceThere(account) ? There : Away; });
+            [answer = m_answer, account = currentAccount()] { *answer = isServiceThere(account) ? There : Away; });
     return found;
 }
 
@@ -45,11 +45,11 @@ static bool isCutOff(const TaskKeeper::Task& task) {
            Failure::isUnanswered(task->error);
 }
 
-bool Outage::isTooLong() const { return isKnown() && sinceAway.hasExpired(LongestOutageMs); }
+bool Outage::isTooLong() const { return isKnown() && m_sinceAway.hasExpired(LongestOutageMs); }
 
 bool Outage::allowsRetry() {
-    isDoubtful = true;
-    return !isTooLong() && tries[{}].count++ < MostTries;
+    m_isDoubtful = true;
+    return !isTooLong() && m_tries[{}].count++ < MostTries;
 }
 
 Outage::Tasks Outage::cutOff(const Task& task) const {
@@ -66,20 +66,20 @@ Outage::Tasks Outage::cutOff(const Task& task) const {
     // arrive. But if the folder couldn't be listed, files in it were paused, and only its own start starts them.
     const bool hasFailedItself = isHeld(task) && task->error != 0 && (failed == 0 || paused > 0);
     return filtered(hasFailedItself ? Tasks{task} : below, [this](const Task& part) {
-        const Tries former = tries.value(part->getlsid());
+        const Tries former = m_tries.value(part->getlsid());
         return isCutOff(part) && (former.count < MostTries || part->currentSize > former.size);
     });
 }
 
 bool Outage::holds(const Task& task) {
-    if (!held.contains(task->getlsid()) && !cutOff(task).isEmpty()) held.insert(task->getlsid());
-    return held.contains(task->getlsid());
+    if (!m_held.contains(task->getlsid()) && !cutOff(task).isEmpty()) m_held.insert(task->getlsid());
+    return m_held.contains(task->getlsid());
 }
 
 void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
-    if (sinceLook.isValid() && !sinceLook.hasExpired(LookEveryMs)) return;
-    sinceLook.start();
-    held.clear();
+    if (m_sinceLook.isValid() && !m_sinceLook.hasExpired(LookEveryMs)) return;
+    m_sinceLook.start();
+    m_held.clear();
     Tasks found;
     qint64 arrived = 0;
     bool isMoving = isAsking;
@@ -89,23 +89,23 @@ void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
         isMoving |= tasks::standingOf(task).isMoving;
     }
     // On a silent line a file fails only after minutes. The user should know the reason before.
-    if (std::exchange(progress, arrived) != arrived) sinceProgress.start();
-    const bool isStill = isMoving && sinceProgress.hasExpired(LongestStandstillMs);
-    if (found.isEmpty() && !isStill && !isKnown() && !isDoubtful) return;
+    if (std::exchange(m_progress, arrived) != arrived) m_sinceProgress.start();
+    const bool isStill = isMoving && m_sinceProgress.hasExpired(LongestStandstillMs);
+    if (found.isEmpty() && !isStill && !isKnown() && !m_isDoubtful) return;
     const Answer said = ask();
     if (said == Away) {
-        tries.clear();
+        m_tries.clear();
         if (isKnown()) return;
-        isAway = true;
-        sinceAway.start();
+        m_isAway = true;
+        m_sinceAway.start();
         terminal::warn("The service can't be reached. The transfers go on when it answers again; Ctrl+C ends this.");
     }
     if (said != There) return;
-    if (isAway.exchange(false)) terminal::warn("The service answers again.");
-    isDoubtful = false;
-    sinceProgress.start();
+    if (m_isAway.exchange(false)) terminal::warn("The service answers again.");
+    m_isDoubtful = false;
+    m_sinceProgress.start();
     for (const Task& task : qAsConst(found)) {
-        Tries& former = tries[task->getlsid()];
+        Tries& former = m_tries[task->getlsid()];
         former.count = task->currentSize > former.size ? 1 : former.count + 1;
         former.size = qMax<qint64>(former.size, task->currentSize);
     }

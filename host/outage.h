@@ -23,11 +23,11 @@ public:
     // the answer to a request of its own.
     void watch(const QMap<QString, Task>& transfers, bool isAsking);
     // True after the user was told that the service can't be reached, until it answers again. Any thread may ask.
-    bool isKnown() const { return isAway; }
+    bool isKnown() const { return m_isAway; }
     // Call this when a request of the caller has failed. Returns whether to send it again, as soon as isAwaited() returns
     // false.
     bool allowsRetry();
-    bool isAwaited() const { return (isDoubtful || isKnown()) && !isTooLong(); }
+    bool isAwaited() const { return (m_isDoubtful || isKnown()) && !isTooLong(); }
 
 private:
     enum Answer { None, Asked, Away, There };
@@ -38,11 +38,11 @@ private:
         int count = 0;    // since bytes have arrived or the service was away
         qint64 size = 0;  // how much had arrived at most
     };
-    QMap<QString, Tries> tries;  // by lsid: how often a task was started; the empty lsid is for allowsRetry()
-    QSet<QString> held;          // lsids for which holds() has returned true; watch() empties it each second
-    QElapsedTimer sinceLook, sinceProgress, sinceAway;
-    std::atomic<bool> isAway{false};
-    bool isDoubtful = false;  // true after allowsRetry(), until the service answers
-    qint64 progress = -1;     // of all transfers together, in bytes
-    std::shared_ptr<std::atomic<Answer>> answer = std::make_shared<std::atomic<Answer>>(None);
+    QMap<QString, Tries> m_tries;  // by lsid: how often a task was started; the empty lsid is for allowsRetry()
+    QSet<QString> m_held;          // lsids for which holds() has returned true; watch() empties it each second
+    QElapsedTimer m_sinceLook, m_sinceProgress, m_sinceAway;
+    std::atomic<bool> m_isAway{false};
+    bool m_isDoubtful = false;  // true after allowsRetry(), until the service answers
+    qint64 m_progress = -1;     // of all transfers together, in bytes
+    std::shared_ptr<std::atomic<Answer>> m_answer = std::make_shared<std::atomic<Answer>>(None);
 };

@@ -66,8 +66,8 @@ RemoteDrive::Item RemoteDrive::lookUp(const QString& path, Item* parent) const {
         if (parent) *parent = item;
         if (!isFolder(item)) return {};
         const QString id = item->getsid();
-        if (!seen.contains(id)) seen[id] = list(item);
-        item = named(name, seen[id]);
+        if (!m_seen.contains(id)) m_seen[id] = list(item);
+        item = named(name, m_seen[id]);
         if (!item) break;
     }
     return item;
@@ -88,12 +88,12 @@ RemoteDrive::Item RemoteDrive::findFolder(const QString& path) const {
 QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     const QString id = sent.getsid();
     try {
-        if (!namesOfSent.contains(id))
-            for (const Item& item : list(folder)) namesOfSent[item->getsid()] = item->getname();
+        if (!m_namesOfSent.contains(id))
+            for (const Item& item : list(folder)) m_namesOfSent[item->getsid()] = item->getname();
     } catch (const Failure&) {
         // The file has arrived, even if the service can't list the folder now. So use the name in its record.
     }
-    return namesOfSent.value(id, sent.getname());
+    return m_namesOfSent.value(id, sent.getname());
 }
 
 QString RemoteDrive::newBatch() { return QUuid::createUuid().toString(QUuid::Id128); }

@@ -76,7 +76,7 @@ protected:
 private:
     // What lookUp() has found in each folder, by the folder's id. The paths of one command often lie in the same
     // folder, and listing a long folder takes time.
-    mutable QMap<QString, QVector<Item>> seen;
+    mutable QMap<QString, QVector<Item>> m_seen;
     // Names in the cloud by id. nameAtService() keeps them, so that it doesn't list a folder again for each file in it.
-    mutable QHash<QString, QString> namesOfSent;
+    mutable QHash<QString, QString> m_namesOfSent;
 };

@@ -40,25 +40,25 @@ QMap<QString, RemoteDrive::Item> SpaceDrive::all(int businessType) {
 
 SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(businessType) {
     const QMap<QString, Item> spaces = all(businessType);
-    top = spaces.value(name);
+    m_top = spaces.value(name);
     const auto isCalledSo = [&](const Item& space) { return space->getname() == name; };
-    if (!top && std::any_of(spaces.begin(), spaces.end(), isCalledSo))
+    if (!m_top && std::any_of(spaces.begin(), spaces.end(), isCalledSo))
         throw Failure{Failure::General,
                       name + " doesn't say which one; " + quotedCommand("spaces") + " shows what does."};
-    if (!top)
+    if (!m_top)
         throw Failure{Failure::General,
                       QStringLiteral("There is no %1 \"%2\". %3")
                           .arg(businessType == FamilySpace ? "family" : "group", name,
                                spaces.isEmpty() ? "You are in none." : "Yours: " + spaces.keys().join(", "))};
     // List the root folder once, because only the answer to this tells a family's root path.
     CloudContentReqBase request;
-    request.cloudID = top->getsid();
-    request.path = top->getserverFilePath();
+    request.cloudID = m_top->getsid();
+    request.path = m_top->getserverFilePath();
     CloudNetBase::FileList first;
     int total = 0;
     QString path;
     require(client()->queryContentList(request, first, total, &path), name);
-    if (!path.isEmpty()) top->setserverFilePath(path);
+    if (!path.isEmpty()) m_top->setserverFilePath(path);
 }
 
 // ---- Listing
@@ -66,7 +66,7 @@ SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(busi
 QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
     const auto net = client();
     CloudContentReqBase request;
-    request.cloudID = top->getsid();
+    request.cloudID = m_top->getsid();
     request.catalogID = folder->getsid();
     request.path = folder->getserverFilePath();
     return listInPages(folder, PageSize, [&](const CloudRange& range, int& total) {
@@ -85,7 +85,7 @@ QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
 
 opCloudContentReq SpaceDrive::about(const Item& item) const {
     opCloudContentReq request;
-    request.cloudID = request.destCloudID = top->getsid();
+    request.cloudID = request.destCloudID = m_top->getsid();
     request.path = item->getserverParentPath();
     (isFolder(item) ? request.catalogList : request.contentList) << item->getsid();
     return request;
@@ -97,7 +97,7 @@ RemoteDrive::Item SpaceDrive::makeFolder(const Item& parent, const QString& name
         throw Failure{Failure::General, "There is a file " + name + " already."};
     }
     opCloudContentReq request;
-    request.cloudID = top->getsid();
+    request.cloudID = m_top->getsid();
     request.parentCatalogID = parent->getsid();
     request.path = parent->getserverFilePath();
     request.newCatalogName = name;
@@ -112,7 +112,7 @@ void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, con
     opCloudContentReq request = from.about(item);
     request.taskType = type;
     request.sourceType = request.destType = businessType;
-    request.destCloudID = top->getsid();
+    request.destCloudID = m_top->getsid();
     request.destPath = folder->getserverFilePath();
     QString taskId;
     const auto net = client();
@@ -131,7 +131,7 @@ void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, con
 
 void SpaceDrive::rename(const Item& item, const Item& parent, const QString& name) const {
     opCloudContentReq request;
-    request.cloudID = top->getsid();
+    request.cloudID = m_top->getsid();
     request.path = parent->getserverFilePath();
     request.parentCatalogID = item->getsid();
     request.newCatalogName = name;

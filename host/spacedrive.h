@@ -11,13 +11,13 @@ public:
     // Opens the family or group that has the key `name` in all(). Throws a Failure if there is none.
     SpaceDrive(int businessType, const QString& name);
 
-    Item root() const override { return top; }
+    Item root() const override { return m_top; }
     QVector<Item> list(const Item& folder) const override;
     Item makeFolder(const Item& parent, const QString& name) const override;
     void moveInto(const Item& item, const Item& folder) const override;
     void rename(const Item& item, const Item& parent, const QString& name) const override;
     void throwAway(const Item& item) const override;
-    QString spaceId() const override { return top->getsid(); }
+    QString spaceId() const override { return m_top->getsid(); }
 
     // These let the service copy an item: from the personal disk into this space, from this space to the personal disk,
     // or from another family or group into this one.
@@ -30,5 +30,5 @@ private:
     opCloudContentReq about(const Item& item) const;
     void runTask(int type, const SpaceDrive& from, const Item& item, const Item& folder) const;
 
-    Item top;
+    Item m_top;
 };

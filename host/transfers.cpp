@@ -35,7 +35,7 @@ Transfers::Transfers() {
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
-    notes.forgetTaken();
+    m_notes.forgetTaken();
 }
 
 void Transfers::goOn(const std::function<void()>& atFirst) {
@@ -44,9 +44,9 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     const auto isOfMissing = [](qint64 error) {
         return error == result::FileMissing || error == result::LocalFileMissing;
     };
-    for (const Task& task : askedDrive ? tasks::all() : Tasks())
+    for (const Task& task : m_askedDrive ? tasks::all() : Tasks())
         for (const Task& part : tasks::reasonsOf(task))
-            if (TaskKeeper::hasFailed(part) && isOfMissing(part->error)) goneBefore.insert(part->getlsid());
+            if (TaskKeeper::hasFailed(part) && isOfMissing(part->error)) m_goneBefore.insert(part->getlsid());
     atFirst();
     // Some tasks end before reportEnded() looks for running ones, for example if their local file is gone. So watch them
     // from the beginning.
@@ -54,23 +54,23 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     const auto moving = mapped<QSet<QString>>(filtered(tasks::all(), isMoving), &CloudFileBase::getlsid);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
     // If a keeper has loaded its tasks again, they have new records. Watch these instead of the old ones. Without a
-    // request, also watch what `outage` has to start.
+    // request, also watch what m_outage has to start.
     for (const Task& task : tasks::all())
-        if (watched.contains(task->getlsid()) || moving.contains(task->getlsid()) ||
-            (!askedDrive && !outage.cutOff(task).isEmpty()))
-            watched[task->getlsid()] = task;
+        if (m_watched.contains(task->getlsid()) || moving.contains(task->getlsid()) ||
+            (!m_askedDrive && !m_outage.cutOff(task).isEmpty()))
+            m_watched[task->getlsid()] = task;
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
 }
 
 // Returns whether it's useless to wait for an answer of the service now.
-bool Transfers::isAnswerUseless() const { return isInterrupted() || ProcessEnd::hasBegun() || outage.isKnown(); }
+bool Transfers::isAnswerUseless() const { return isInterrupted() || ProcessEnd::hasBegun() || m_outage.isKnown(); }
 
 // Runs a job that asks the service. Meanwhile the main thread answers other terminals and notices an outage. The job's
 // requests get several tries. Otherwise one lost answer could make the command fail, and the user would upload everything
 // a second time.
 void Transfers::askInBackground(const std::function<void()>& job) {
-    questions.enqueue([this, job] {
+    m_questions.enqueue([this, job] {
         const Patience patience([this] { return isAnswerUseless(); }, Patience::Everything);
         job();
     });
@@ -78,29 +78,29 @@ void Transfers::askInBackground(const std::function<void()>& job) {
 
 // Returns an upload's name in the cloud. If it's useless to ask the service now, returns the requested name.
 QString Transfers::nameAtService(const CloudFileBase& sent, const RemoteDrive::Item& folder) const {
-    return isAnswerUseless() ? sent.getname() : askedDrive->nameAtService(sent, folder);
+    return isAnswerUseless() ? sent.getname() : m_askedDrive->nameAtService(sent, folder);
 }
 
 static void print(const char* outcome, const QString& what, qint64 size) {
     terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(size)));
 }
 
-// Returns the entry of `folders` to which the task's file belongs, or null. Only requests to the classic tree have such
+// Returns the entry of m_folders to which the task's file belongs, or null. Only requests to the classic tree have such
 // entries.
 Transfers::Folder* Transfers::folderOf(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
     const bool isOfTree = task->realDownloadId != -1;  // ClassicTasks::has() would overlook stopped tasks
-    const bool isOfAsked =
-        isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
+    const bool isOfAsked = isOfTree && m_askedDrive && m_askedDrive->keeper() == TaskKeeper::Classic &&
+                           isUpload == !m_targetFolder.isNull();
     if (!isOfAsked) return nullptr;
     const QString path = task->getlocalPath();
     if (!isUpload) {
-        // Only the tasks tell a downloaded folder's local name, such as "Trips (1)". So `folders` gets its entry here.
+        // Only the tasks tell a downloaded folder's local name, such as "Trips (1)". So m_folders gets its entry here.
         const int end = path.indexOf('/', task->getdownRootDir().size() + 1);
         const bool isInFolder = end != -1 || task->nodeType == NodeFolder;
-        return isInFolder && asked.contains(task->getlsid()) ? &folders[path.left(end)] : nullptr;
+        return isInFolder && m_asked.contains(task->getlsid()) ? &m_folders[path.left(end)] : nullptr;
     }
-    for (auto folder = folders.begin(); folder != folders.end(); ++folder)
+    for (auto folder = m_folders.begin(); folder != m_folders.end(); ++folder)
         if (path.startsWith(folder.key() + '/')) return &*folder;
     return nullptr;
 }
@@ -116,12 +116,12 @@ static void warnOfMore(int failures, const QString& folder) {
 // Prints each folder that has arrived completely. Prints none if the library has refused a file or folder, because that
 // may lie in any of them.
 void Transfers::reportFolders() const {
-    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
+    for (auto folder = m_folders.cbegin(); folder != m_folders.cend(); ++folder)
         warnOfMore(folder->failures, QFileInfo(folder.key()).fileName());
-    if (missing.contains({})) return;
-    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
+    if (m_missing.contains({})) return;
+    for (auto folder = m_folders.cbegin(); folder != m_folders.cend(); ++folder)
         if (folder->missing.isEmpty())
-            print(targetFolder ? "uploaded" : "downloaded", QFileInfo(folder.key()).fileName(), folder->size);
+            print(m_targetFolder ? "uploaded" : "downloaded", QFileInfo(folder.key()).fileName(), folder->size);
 }
 
 static QString nameHere(const QString& name, const QString& localName) {
@@ -161,15 +161,15 @@ void Transfers::reportMadeAgain(const Task& top) const {
 // Prints an upload of this request that has arrived, with its name in the cloud. Called by askInBackground().
 void Transfers::reportUploaded(const Task& task) {
     reportMadeAgain(task);
-    const QString name = task->getname(), arrived = nameAtService(*task, targetFolder);
+    const QString name = task->getname(), arrived = nameAtService(*task, m_targetFolder);
     if (arrived != name)
-        wouldComeTwice = true;  // its name was taken in the cloud: the same command makes one more copy
+        m_wouldComeTwice = true;  // its name was taken in the cloud: the same command makes one more copy
     print("uploaded", arrived == name ? name : name + " as " + arrived, TaskKeeper::of(task).sizeOf(task));
 }
 
 void Transfers::report(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
-    const QString name = isUpload ? task->getname() : cloudNames.value(task->getsid(), task->getname());
+    const QString name = isUpload ? task->getname() : m_cloudNames.value(task->getsid(), task->getname());
     const auto tell = [&](const char* outcome, const QString& what) {
         print(outcome, what, TaskKeeper::of(task).sizeOf(task));
     };
@@ -177,16 +177,16 @@ void Transfers::report(const Task& task) {
     if (folder) folder->missing.insert(task->getlsid());
     // put() stops the tasks of files that are gone from this computer, and their folder may end as stopped, too. If it
     // has STAGE_DONE, all its other files have arrived. Then it is reported as stopped only if the user has stopped or
-    // cleared something in it: see `givenUp` and `notes`.
+    // cleared something in it: see m_givenUp and m_notes.
     const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
-    if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
-        missing[task->getlsid()] = Failure::General;
+    if (isStopped || m_givenUp.contains(task->getlsid()) || m_notes.hasStoppedIn(task)) {
+        m_missing[task->getlsid()] = Failure::General;
         return tell("stopped", name);
     }
     if (!tasks::standingOf(task).hasFailed) {
-        missing.remove(task->getlsid());
-        const bool isAsked = asked.contains(task->getlsid());
-        if (isAsked && comesTwice(*task, askedDrive->keeper())) wouldComeTwice = true;
+        m_missing.remove(task->getlsid());
+        const bool isAsked = m_asked.contains(task->getlsid());
+        if (isAsked && comesTwice(*task, m_askedDrive->keeper())) m_wouldComeTwice = true;
         if (folder) {
             folder->missing.remove(task->getlsid());
             folder->size += task->size;
@@ -195,87 +195,88 @@ void Transfers::report(const Task& task) {
         if (!isUpload) {
             const QString path = task->getlocalPath();
             const FileStamp now = fileStamp(path);
-            const bool isReplaced = former.value(path, now) != now;
+            const bool isReplaced = m_former.value(path, now) != now;
             return tell(isReplaced ? "replaced" : "downloaded", nameHere(name, QFileInfo(path).fileName()));
         }
         if (!isAsked) return tell("uploaded", name);
         return askInBackground([this, task] { reportUploaded(task); });
     }
     const auto isNews = [&](const Task& part) {
-        return asked.contains(task->getlsid()) || !goneBefore.contains(part->getlsid()) || !tasks::isGone(*part);
+        return m_asked.contains(task->getlsid()) || !m_goneBefore.contains(part->getlsid()) || !tasks::isGone(*part);
     };
     const Tasks reasons = filtered(tasks::reasonsOf(task), isNews);
     const bool isPrinted = !folder || (folder->failures += reasons.size()) <= MostReasons;
     for (const Task& failed : reasons.mid(0, MostReasons)) {
         const Failure failure = tasks::whyFailed(failed, task);
         if (isPrinted) terminal::warn("failed     " + failure.message);
-        missing[task->getlsid()] = failure.code;
+        m_missing[task->getlsid()] = failure.code;
     }
     warnOfMore(reasons.size(), name);
 }
 
 // Reports the tasks that have ended since the last call. Returns true if there is nothing left to wait for. Then
-// `watched` only has stopped uploads for which the service has been silent for too long. endWork() reports them.
+// m_watched only has stopped uploads for which the service has been silent for too long. endWork() reports them.
 bool Transfers::reportEnded() {
     bool isMoreToCome = classictasks::isSearching();
     int unanswered = 0;
     for (const Task& task : tasks::all())
-        if (tasks::standingOf(task).isMoving) watched[task->getlsid()] = task;
-    for (auto entry = watched.begin(); entry != watched.end();) {
+        if (tasks::standingOf(task).isMoving) m_watched[task->getlsid()] = task;
+    for (auto entry = m_watched.begin(); entry != m_watched.end();) {
         const Task task = entry.value();
         if (classictasks::hasGivenWay(task)) {
             isMoreToCome = true;
-            entry = watched.erase(entry);
+            entry = m_watched.erase(entry);
             continue;
         }
         // The service may be storing the file in spite of the stop. Then the answer makes it an uploaded file.
         const bool isStopping = tasks::is(task::State::Stopped, task) && TaskKeeper::of(task).isAtWork(task);
         if (isStopping && !ProcessEnd::hasBegun()) {
-            unanswered += lastAnswer.hasExpired();
+            unanswered += m_lastAnswer.hasExpired();
             ++entry;
             continue;
         }
-        if (givenUp.contains(entry.key())) forgetArrived({task});
+        if (m_givenUp.contains(entry.key())) forgetArrived({task});
         const tasks::Standing standing = tasks::standingOf(task);
-        if (standing.hasFailed && standing.hasEnded() && outage.holds(task)) {
+        if (standing.hasFailed && standing.hasEnded() && m_outage.holds(task)) {
             ++entry;
             continue;
         }
         if (standing.hasEnded()) report(task);
-        const bool isPaused = !standing.isMoving && standing.isHeld && !asked.contains(entry.key());
-        entry = standing.hasEnded() || isPaused ? watched.erase(entry) : ++entry;
+        const bool isPaused = !standing.isMoving && standing.isHeld && !m_asked.contains(entry.key());
+        entry = standing.hasEnded() || isPaused ? m_watched.erase(entry) : ++entry;
     }
-    return watched.size() == unanswered && !isMoreToCome;
+    return m_watched.size() == unanswered && !isMoreToCome;
 }
 
 // Prints the files that an earlier, interrupted put() had uploaded and that were deleted in the cloud since. Call it
 // when all transfers have ended. Returns true if it has asked the service, or has to wait until the service answers. This
 // takes time, so look at the transfers again: another terminal may have started some meanwhile.
 bool Transfers::reportDeleted(const Workplace::Answer& obey) {
-    if (earlier.isEmpty()) return false;
-    if (outage.isAwaited()) return true;
+    if (m_earlier.isEmpty()) return false;
+    if (m_outage.isAwaited()) return true;
     terminal::showStatus({"Looking whether what had arrived before is still in the cloud"});
     QStringList deleted;
     std::optional<Failure> failure;
     askInBackground([&] {
         try {
-            deleted = earlier.findDeleted(*askedDrive, targetFolder);
+            deleted = m_earlier.findDeleted(*m_askedDrive, m_targetFolder);
         } catch (const Failure& thrown) {
-            failure = outage.isKnown() ? Failure{Failure::ServiceUnreachable, "The service can't be reached."} : thrown;
+            failure =
+                m_outage.isKnown() ? Failure{Failure::ServiceUnreachable, "The service can't be reached."} : thrown;
         }
     });
     while (isAsking(TickMs)) {
-        outage.watch(watched, true);
-        place.serve(1, obey);
+        m_outage.watch(m_watched, true);
+        m_place.serve(1, obey);
     }
-    if (failure && (isInterrupted() || outage.allowsRetry())) return true;
-    earlier = {};
+    if (failure && (isInterrupted() || m_outage.allowsRetry())) return true;
+    m_earlier = {};
     if (failure) {
-        missing[{}] = failure->code;
+        m_missing[{}] = failure->code;
         terminal::warn({failure->message, "So it isn't sure that what had arrived before is still in the cloud."});
     }
     if (deleted.isEmpty()) return true;
-    missing[{}] = Failure::General;
+    m_missing[{}] = Failure::General;
     for (const QString& path : qAsConst(deleted)) terminal::warn("missing    " + path);
     terminal::warn("That had arrived before and isn't in its place in the cloud any more. To upload one again: " +
                    programName() + " put FILE FOLDER");
@@ -292,23 +293,23 @@ void Transfers::endProcessWork() {
 bool Transfers::endWork() {
     endProcessWork();
     const bool haveAllEnded = reportEnded();
-    questions.waitForIdle(std::chrono::seconds(5));  // the last ones print what has arrived
+    m_questions.waitForIdle(std::chrono::seconds(5));  // the last ones print what has arrived
     return haveAllEnded && classictasks::hasFoundAll();
 }
 
 Transfers::~Transfers() {
-    if (notes.isAsking()) {  // the request has failed, and the user is told why: it wasn't interrupted
-        notes.haveAsked(false);
-        notes.save();
+    if (m_notes.isAsking()) {  // the request has failed, and the user is told why: it wasn't interrupted
+        m_notes.haveAsked(false);
+        m_notes.save();
     }
     endWork();
 }
 
 Failure Transfers::interrupted(bool isAllAskedFor) {
-    const bool haveAllEnded = endWork() && isAllAskedFor && missing.isEmpty();
-    if (haveAllEnded && (!asked.isEmpty() || answer()[HasAllArrived].toBool())) {
+    const bool haveAllEnded = endWork() && isAllAskedFor && m_missing.isEmpty();
+    if (haveAllEnded && (!m_asked.isEmpty() || answer()[HasAllArrived].toBool())) {
         Failure arrived{Failure::Interrupted, "Interrupted, but by then all had arrived."};
-        if (!earlier.isEmpty())
+        if (!m_earlier.isEmpty())
             arrived.help << "What had come before wasn't looked for: it may be gone from the cloud.";
         return arrived;
     }
@@ -319,16 +320,16 @@ Failure Transfers::interrupted(bool isAllAskedFor) {
 }
 
 QStringList Transfers::adviceOnArrived() const {
-    if (!wouldComeTwice) return {};
+    if (!m_wouldComeTwice) return {};
     return {"What has arrived needn't be asked for again, and may be there twice then."};
 }
 
 // Returns advice on how to transfer what hasn't arrived.
 QStringList Transfers::adviceOnMissing() {
-    if (asked.isEmpty()) return tasklist::advice(command({"tasks"}));
+    if (m_asked.isEmpty()) return tasklist::advice(command({"tasks"}));
     bool isAnyLeft = false, isAnyElsewhere = false;
     for (const Task& task : tasks::all()) {
-        if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
+        if (!m_asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
         // If a file or folder that the command names is gone or needs another name, the same command can't help.
         const bool isTyped = !folderOf(task);
         const bool isMade = !task->getsid().isEmpty();  // if so, the refused name is that of a file in the folder
@@ -352,29 +353,29 @@ QStringList Transfers::adviceOnMissing() {
 }
 
 void Transfers::follow() {
-    notes.haveAsked(!missing.contains({}));
-    notes.save();
+    m_notes.haveAsked(!m_missing.contains({}));
+    m_notes.save();
     const auto obey = [this](const QStringList& words) { return command(words); };
     QElapsedTimer sinceLines;
     sinceLines.start();
     while (!reportEnded() || isAsking(TickMs) || reportDeleted(obey)) {
         if (isInterrupted()) break;
-        outage.watch(watched, isAsking(0));
+        m_outage.watch(m_watched, isAsking(0));
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());
         terminal::showStatus(lines);
-        if (!terminal::isInteractive() && !outage.isKnown() && sinceLines.elapsed() >= LineEveryMs) {
+        if (!terminal::isInteractive() && !m_outage.isKnown() && sinceLines.elapsed() >= LineEveryMs) {
             if (!lines.isEmpty()) terminal::print(lines);
             sinceLines.start();
         }
-        place.serve(TickMs, obey);
+        m_place.serve(TickMs, obey);
     }
     if (isInterrupted()) throw interrupted(true);
-    place.answerWatcher(obey);
-    if (!watched.isEmpty()) endWork();  // gives the service a last few seconds
+    m_place.answerWatcher(obey);
+    if (!m_watched.isEmpty()) endWork();  // gives the service a last few seconds
     terminal::showStatus({});
     reportFolders();
-    for (auto entry = missing.cbegin(); entry != missing.cend(); ++entry)
-        if (asked.isEmpty() || entry.key().isEmpty() || asked.contains(entry.key()))
+    for (auto entry = m_missing.cbegin(); entry != m_missing.cend(); ++entry)
+        if (m_asked.isEmpty() || entry.key().isEmpty() || m_asked.contains(entry.key()))
             throw Failure{*entry, "Not everything could be transferred.", adviceOnMissing() + adviceOnArrived()};
 }

@@ -90,30 +90,30 @@ private:
     void reportFolders() const;
     bool isAnswerUseless() const;
     void askInBackground(const std::function<void()>& job);
-    bool isAsking(int limitMs) { return !questions.waitForIdle(std::chrono::milliseconds(limitMs)); }
+    bool isAsking(int limitMs) { return !m_questions.waitForIdle(std::chrono::milliseconds(limitMs)); }
     QString nameAtService(const CloudFileBase& sent, const RemoteDrive::Item& folder) const;
 
-    Workplace place;
-    TransferNotes notes;
-    const RemoteDrive* askedDrive = nullptr;  // the drive of put() or get()
-    RemoteDrive::Item targetFolder;           // the cloud folder of put(); null for get()
-    QMap<QString, QString> cloudNames;        // names of downloads in the cloud, by id; the local names may differ
-    QMap<QString, FileStamp> former;          // by path: stamps of local files that a download may replace
-    std::atomic<bool> wouldComeTwice{false};  // if the user types the same command again, something is copied twice
-    EarlierArrivals earlier;                  // files that an interrupted put() of the same folders has uploaded
-    QSet<QString> asked;                      // lsids of the tasks for put() or get()
-    QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
-    QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
-    QSet<QString> goneBefore;                 // lsids of uploads that had failed before because their files were gone
-    QSet<QString> givenUp;                    // lsids of tasks in which the user has stopped or cleared something
-    QDeadlineTimer lastAnswer;                // until when stopped uploads wait for the service if all else has ended
-    QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
-    Outage outage;
-    std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
+    Workplace m_place;
+    TransferNotes m_notes;
+    const RemoteDrive* m_askedDrive = nullptr;  // the drive of put() or get()
+    RemoteDrive::Item m_targetFolder;           // the cloud folder of put(); null for get()
+    QMap<QString, QString> m_cloudNames;        // names of downloads in the cloud, by id; the local names may differ
+    QMap<QString, FileStamp> m_former;          // by path: stamps of local files that a download may replace
+    std::atomic<bool> m_wouldComeTwice{false};  // if the user types the same command again, something is copied twice
+    EarlierArrivals m_earlier;                  // files that an interrupted put() of the same folders has uploaded
+    QSet<QString> m_asked;                      // lsids of the tasks for put() or get()
+    QMap<QString, Task> m_watched;              // by lsid: requested and running tasks whose end isn't reported yet
+    QMap<QString, Folder> m_folders;            // requested folders in the classic tree (they have no tasks), by path
+    QSet<QString> m_goneBefore;                 // lsids of uploads that had failed before because their files were gone
+    QSet<QString> m_givenUp;                    // lsids of tasks in which the user has stopped or cleared something
+    QDeadlineTimer m_lastAnswer;                // until when stopped uploads wait for the service if all else has ended
+    QSet<QString> m_held;                       // lsids of paused and failed tasks that startHeld() has to start
+    Outage m_outage;
+    std::function<Tasks()> m_findMade = [] { return Tasks(); };  // returns the tasks for the current request
     // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and
     // files that were deleted in the cloud.
-    QMap<QString, Failure::ExitCode> missing;
-    // Runs the jobs of askInBackground(). It has only one thread, because no other may use `askedDrive` at the same time.
-    // It must be the last member: the thread uses the others.
-    ThreadPool questions{0, 1, 1000, "questions"};
+    QMap<QString, Failure::ExitCode> m_missing;
+    // Runs the jobs of askInBackground(). It has only one thread, because no other may use m_askedDrive at the same
+    // time. It must be the last member: the thread uses the others.
+    ThreadPool m_questions{0, 1, 1000, "questions"};
 };

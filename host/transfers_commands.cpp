@@ -46,7 +46,7 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
 // - A folder of the mounted drive forgets the files that are stopped in it, and would be reported as complete.
 void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
     if (verb == "pause")
-        for (const Task& task : chosen) held.remove(task->getlsid());
+        for (const Task& task : chosen) m_held.remove(task->getlsid());
     if (verb == "pause") return;
     QSet<Task> meant;
     for (const Task& task : chosen)
@@ -56,9 +56,9 @@ void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
         const QVector<Task> parts = TaskKeeper::of(task).partsOf(task) + tasks::reasonsOf(task);
         if (std::none_of(parts.begin(), parts.end(), [&](const Task& part) { return meant.contains(part); })) continue;
         if (verb == "start")
-            watched[task->getlsid()] = task;
-        else if (watched.contains(task->getlsid()))
-            givenUp.insert(task->getlsid());
+            m_watched[task->getlsid()] = task;
+        else if (m_watched.contains(task->getlsid()))
+            m_givenUp.insert(task->getlsid());
     }
 }
 
@@ -70,9 +70,9 @@ void Transfers::forgetArrived(const QVector<Task>& stopped) {
     };
     const QVector<Task> arrived = filtered(stopped, hasArrived);
     if (arrived.isEmpty()) return;
-    for (const Task& task : arrived) givenUp.remove(task->getlsid());
-    notes.forget(arrived);
-    notes.save();
+    for (const Task& task : arrived) m_givenUp.remove(task->getlsid());
+    m_notes.forget(arrived);
+    m_notes.save();
 }
 
 bool Transfers::isForAll(const QStringList& names) { return names.isEmpty() || names == QStringList("all"); }
@@ -90,16 +90,16 @@ QJsonObject Transfers::command(const QStringList& words) {
     QStringList unknown;
     const QVector<Task> chosen = choose(names, unknown);
     note(verb, chosen);
-    if (verb == "stop" && isForAll) notes.addUnfound();
-    if (verb == "stop") notes.addStopped(chosen);
+    if (verb == "stop" && isForAll) m_notes.addUnfound();
+    if (verb == "stop") m_notes.addStopped(chosen);
     // Another "stop" for the same files doesn't prolong the wait.
     if (verb == "stop" && std::any_of(chosen.begin(), chosen.end(), TaskKeeper::isLeft))
-        lastAnswer.setRemainingTime(TimeForAnswerMs);
-    if (verb == "clear") isForAll ? notes.clear() : notes.clear(names, unknown);
-    const bool isNoted = notes.save();
+        m_lastAnswer.setRemainingTime(TimeForAnswerMs);
+    if (verb == "clear") isForAll ? m_notes.clear() : m_notes.clear(names, unknown);
+    const bool isNoted = m_notes.save();
     // A pause leaves failed tasks as they are. So first start those that wait for the service.
     Tasks cutOff;
-    for (const Task& task : verb == "pause" ? chosen : Tasks()) cutOff += outage.cutOff(task);
+    for (const Task& task : verb == "pause" ? chosen : Tasks()) cutOff += m_outage.cutOff(task);
     tasks::order("start", cutOff);
     tasks::order(verb, chosen);
     if (isForAll) classictasks::orderAll(verb), disktasks::orderAll(verb);
@@ -120,10 +120,10 @@ QJsonObject Transfers::command(const QStringList& words) {
 }
 
 QJsonObject Transfers::answer() const {
-    QJsonObject answer = tasklist::read(notes.stopped());
+    QJsonObject answer = tasklist::read(m_notes.stopped());
     // Call hasFoundAll() before tasks::all(). In the other order, a scan could add its last files and end between the
     // two calls, and these files would be overlooked.
-    bool isMoreMissing = !classictasks::hasFoundAll() || missing.contains({}) || !notes.stopped().isEmpty();
+    bool isMoreMissing = !classictasks::hasFoundAll() || m_missing.contains({}) || !m_notes.stopped().isEmpty();
     int paused = 0;
     for (const Task& task : tasks::all()) {
         const tasks::Standing standing = tasks::standingOf(task);

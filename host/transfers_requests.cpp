@@ -29,8 +29,8 @@ static bool isOf(const RemoteDrive& drive, const Task& task) {
 
 void Transfers::watch(const Tasks& tasks) {
     for (const Task& task : tasks) {
-        asked.insert(task->getlsid());
-        watched[task->getlsid()] = task;
+        m_asked.insert(task->getlsid());
+        m_watched[task->getlsid()] = task;
     }
 }
 
@@ -39,12 +39,12 @@ void Transfers::watch(const Tasks& tasks) {
 void Transfers::watchAgain(const Tasks& known) {
     watch(known);
     for (const Task& task : known)
-        if (tasks::standingOf(task).isHeld) held.insert(task->getlsid());
+        if (tasks::standingOf(task).isHeld) m_held.insert(task->getlsid());
 }
 void Transfers::startHeld() {
-    for (const QString& lsid : qAsConst(held))
-        if (const Task task = watched.value(lsid); tasks::standingOf(task).isHeld) tasks::order("start", {task});
-    held.clear();
+    for (const QString& lsid : qAsConst(m_held))
+        if (const Task task = m_watched.value(lsid); tasks::standingOf(task).isHeld) tasks::order("start", {task});
+    m_held.clear();
 }
 
 // The request runs on a thread of its own, because it can take long. For example, the library may scan whole folders
@@ -57,10 +57,10 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     std::thread library = startThread([&] {
         code = request();
         isOver = true;
-        place.wake();
+        m_place.wake();
     });
     const auto obey = [&](const QStringList& words) {
-        watch(findMade());
+        watch(m_findMade());
         isStopped |= words.value(0) == "stop" && isForAll(words.mid(1));
         QJsonObject answer = command(words);
         answer[HasAllArrived] = false;
@@ -69,17 +69,17 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
         return answer;
     };
     const auto serve = [&] {
-        outage.watch({}, true);
-        place.serve(TickMs, obey);
+        m_outage.watch({}, true);
+        m_place.serve(TickMs, obey);
     };
     while (!isOver && !isInterrupted()) serve();
     if (!isOver) leaveRequest();
     library.join();
     // In the classic tree, folders have no tasks that show whether all files in them were found. So if the service has
     // vanished during the scan, request the folders again when it answers.
-    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
-    if (isClassic && !isStopped && Failure::isUnanswered(code) && outage.allowsRetry()) {
-        while (outage.isAwaited() && !isStopped && !isInterrupted()) serve();
+    const bool isClassic = m_askedDrive->keeper() == TaskKeeper::Classic;
+    if (isClassic && !isStopped && Failure::isUnanswered(code) && m_outage.allowsRetry()) {
+        while (m_outage.isAwaited() && !isStopped && !isInterrupted()) serve();
         if (!isStopped) return await(request, about);
     }
     // The classic tree obeys no stop that comes before it has begun with the request. Its transfers wait until now.
@@ -93,7 +93,7 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
 // that out: see TransferNotes::forgetTaken().
 void Transfers::leaveRequest() {
     endProcessWork();
-    watch(findMade());
+    watch(m_findMade());
     const Failure end = interrupted(false);
     terminal::warn(QStringList{end.message} + end.help);
     _exit(end.code);
@@ -104,27 +104,27 @@ void Transfers::leaveRequest() {
 // tasks that the request needs, or 0 if it isn't known.
 void Transfers::askAndWatch(const Ask& ask, int count) {
     std::optional<Failure> refusal;
-    const int before = asked.size();
-    watchAgain(findMade());
+    const int before = m_asked.size();
+    watchAgain(m_findMade());
     try {
         ask();
     } catch (const Failure& failure) {
         refusal = failure;
     }
-    watch(findMade());
+    watch(m_findMade());
     startHeld();
     if (!refusal) return;
-    if (asked.size() == before) throw *refusal;
+    if (m_asked.size() == before) throw *refusal;
     // For example, the service has vanished while a folder was listed. Then the folder's task is started again.
-    if (refusal->code == Failure::ServiceUnreachable && asked.size() == before + count) return;
+    if (refusal->code == Failure::ServiceUnreachable && m_asked.size() == before + count) return;
     terminal::warn(refusal->message);
-    missing[{}] = refusal->code;
+    m_missing[{}] = refusal->code;
 }
 
 // Sends a request to the classic tree by ask(), and watches its tasks, which find() returns. Unlike watchNew(), this
 // can't notice that a task is missing: each file in a folder has a task, so the right number isn't known.
 void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask) {
-    findMade = [find] { return filtered(find(), [](const Task& task) { return !task::isOver(task->status); }); };
+    m_findMade = [find] { return filtered(find(), [](const Task& task) { return !task::isOver(task->status); }); };
     classictasks::holdBack();
     askAndWatch(ask);
     classictasks::goOn();
@@ -134,18 +134,18 @@ void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask)
 // than `count`.
 void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
-    const int askedBefore = asked.size();
+    const int askedBefore = m_asked.size();
     // Leave out new tasks of other drives: the classic façade may be making some for an earlier process's requests.
-    findMade = [before = tasks::all(), keeper = askedDrive->keeper()] {
+    m_findMade = [before = tasks::all(), keeper = m_askedDrive->keeper()] {
         Tasks found;
         for (const Task& task : tasks::all())
             if (!before.contains(task) && TaskKeeper::of(task).kind() == keeper) found << task;
         return found;
     };
     askAndWatch(ask, count);
-    if (asked.size() == askedBefore + count || missing.contains({})) return;
+    if (m_asked.size() == askedBefore + count || m_missing.contains({})) return;
     terminal::warn("Not everything could be taken; the log says why.");
-    missing[{}] = Failure::General;
+    m_missing[{}] = Failure::General;
 }
 
 // Returns unfinished uploads that can never succeed, because the user has deleted or renamed their local files. These
@@ -153,16 +153,16 @@ void Transfers::watchNew(int count, const Ask& ask) {
 // that miss files because a disk isn't mounted.
 Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths, Tasks& unmounted) const {
     const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
-        return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
+        return task->getpsid() == m_targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
                task->nodeType == NodeFile && put.isFile() && put.size() == task->size;
     };
     Tasks gone;
     for (const Task& task : tasks::all()) {
         // In the classic tree, each file in an uploaded folder has a task of its own, which goes to a folder below
-        // targetFolder. So the task's target isn't compared there.
-        const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
-        const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
-        if (tasklist::kindOf(task) != cloudcore::UploadList || !isOf(*askedDrive, task) || !isSameTarget) continue;
+        // m_targetFolder. So the task's target isn't compared there.
+        const bool isClassic = m_askedDrive->keeper() == TaskKeeper::Classic;
+        const bool isSameTarget = isClassic || task->getpsid() == m_targetFolder->getsid();
+        if (tasklist::kindOf(task) != cloudcore::UploadList || !isOf(*m_askedDrive, task) || !isSameTarget) continue;
         Tasks parts = TaskKeeper::of(task).reasonsOf(task);
         if (!parts.contains(task)) parts << task;
         for (const Task& part : qAsConst(parts)) {
@@ -228,14 +228,14 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
 }
 
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
-    askedDrive = &drive;
+    m_askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
-    targetFolder = folder;
+    m_targetFolder = folder;
     QVector<QString> wanted, again;
     Tasks known;
     for (const QString& path : knownUploads(paths)) {
         const QFileInfo local(path);
-        notes.ask(cloudcore::UploadList, local.filePath());
+        m_notes.ask(cloudcore::UploadList, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == cloudcore::UploadList && task->getlocalPath() == local.filePath() &&
                    task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) && fitsLocalPath(*task) &&
@@ -248,7 +248,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         if (left && local.isDir()) again << local.filePath();
     }
     tasks::scanLater(known);
-    notes.expect(wanted, drive.keeper());
+    m_notes.expect(wanted, drive.keeper());
     const auto upload = [&](QVector<QString> chosen) {
         if (!chosen.isEmpty()) await([&] { return drive.upload(chosen, folder); }, paths.join(", "));
     };
@@ -256,18 +256,18 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     Tasks unmounted;
     const Tasks gone = goneOf(again + wanted, unmounted);
     watchAgain(unmounted);
-    for (const Task& task : known) earlier.note(task);
+    for (const Task& task : known) m_earlier.note(task);
     goOn([&] { upload(again); });  // lets the library scan these folders again, as they may contain new files
     for (const Task& task : known)
-        if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));
+        if (RemoteDrive::isFolder(task)) m_earlier.add(m_watched.value(task->getlsid(), task));
     reportGone(gone);
     tasks::order("stop", gone);
-    for (const Task& task : gone) watched.remove(task->getlsid());
+    for (const Task& task : gone) m_watched.remove(task->getlsid());
     startHeld();
     const auto ask = [&] { upload(wanted); };
     if (!isClassic) return watchNew(wanted.size(), ask);
     for (const QString& path : qAsConst(wanted))
-        if (QFileInfo(path).isDir()) folders[path] = {};
+        if (QFileInfo(path).isDir()) m_folders[path] = {};
     const auto uploadsOfWanted = [wanted] {
         Tasks found;
         for (const QString& path : wanted) found += classictasks::uploadsOf(path);
@@ -299,7 +299,7 @@ static CloudH5DownloadRequest requestFor(const RemoteDrive& drive, const RemoteD
 }
 
 void Transfers::noteFormer(const QString& path) {
-    if (const FileStamp there = fileStamp(path); there.exists()) former[path] = there;
+    if (const FileStamp there = fileStamp(path); there.exists()) m_former[path] = there;
 }
 
 // Returns download requests for the items that the local folder doesn't have yet. The library would replace a local
@@ -329,12 +329,12 @@ QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::
         const QString id = item->getsid();
         if (present.contains(id)) {
             reportPresent(item, present[id]);
-            // A dummy, in case everything is here already: if `asked` were empty, follow() would throw a Failure
+            // A dummy, in case everything is here already: if m_asked were empty, follow() would throw a Failure
             // when a transfer of an earlier command fails.
-            asked.insert({});
+            m_asked.insert({});
             continue;
         }
-        requests << requestFor(*askedDrive, item, names.value(id, item->getname()));
+        requests << requestFor(*m_askedDrive, item, names.value(id, item->getname()));
         noteFormer(folder + '/' + safeLocalName(requests.last().name));
     }
     return requests;
@@ -343,7 +343,7 @@ QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
     same::FolderNames places;
     const QString target = knownTarget(items, QDir(folder).absolutePath(), places);
-    askedDrive = &drive;
+    m_askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
     QVector<CloudH5DownloadRequest> again;
     QVector<RemoteDrive::Item> fresh;
@@ -354,13 +354,13 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             throw Failure{Failure::General,
                           "Two of these are called " + item->getname() + "; get them into two folders."};
         names.insert(item->getname());
-        notes.ask(cloudcore::DownloadList, target + '/' + safeLocalName(item->getname()), item->getsid());
+        m_notes.ask(cloudcore::DownloadList, target + '/' + safeLocalName(item->getname()), item->getsid());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == cloudcore::DownloadList && task->getsid() == item->getsid() &&
                    places.areSameFolder(QFileInfo(task->getlocalPath()).path(), target) && !isClassic &&
                    isOf(drive, task);
         });
-        cloudNames[item->getsid()] = item->getname();
+        m_cloudNames[item->getsid()] = item->getname();
         if (!left) {
             fresh << item;
             continue;
@@ -375,7 +375,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             again << requestFor(drive, item, left->getname());
     }
     tasks::scanLater(known);
-    notes.expect(mapped<QVector<QString>>(fresh, &CloudFileBase::getsid), drive.keeper());
+    m_notes.expect(mapped<QVector<QString>>(fresh, &CloudFileBase::getsid), drive.keeper());
     const auto download = [&](const QVector<CloudH5DownloadRequest>& chosen) {
         if (!chosen.isEmpty()) await([&] { return drive.download(chosen, target); }, folder);
     };
@@ -390,7 +390,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     startHeld();
     if (!isClassic) wanted = missingOf(fresh, target);
     const auto expect = [&](const QVector<CloudH5DownloadRequest>& requests) {
-        notes.expect(mapped<QVector<QString>>(requests, &CloudH5DownloadRequest::sid), drive.keeper());
+        m_notes.expect(mapped<QVector<QString>>(requests, &CloudH5DownloadRequest::sid), drive.keeper());
     };
     QVector<CloudH5DownloadRequest> files, folders;
     for (const CloudH5DownloadRequest& request : qAsConst(wanted))

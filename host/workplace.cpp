@@ -88,19 +88,19 @@ static bool isNameOf(const QString& account, const QString& typed) {
 }
 
 Workplace::Workplace()
-    : account(AccountManager::instance()->getCurrentAccount()), bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-    lockPlace(account);
-    server.setSocketOptions(QLocalServer::UserAccessOption);
+    : m_account(AccountManager::instance()->getCurrentAccount()), m_bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+    lockPlace(m_account);
+    m_server.setSocketOptions(QLocalServer::UserAccessOption);
     listen();
 }
 
 // Lets other processes connect. If that fails, their commands are refused, but the transfers go on. serve() calls this
 // each time, because Qt stops listening when the process has no free file descriptor.
 void Workplace::listen() {
-    if (server.isListening()) return;
+    if (m_server.isListening()) return;
     const QString path = placeFor("host.socket");
     QLocalServer::removeServer(path);  // removes the socket of a process that was killed
-    server.listen(path);
+    m_server.listen(path);
 }
 
 void Workplace::serve(int milliseconds, const Answer& answer) {
@@ -108,32 +108,32 @@ void Workplace::serve(int milliseconds, const Answer& answer) {
     QElapsedTimer time;
     time.start();
     for (int left = milliseconds; left > 0; left = milliseconds - int(time.elapsed())) {
-        pollfd signs[] = {{bell, POLLIN, 0}, {int(server.socketDescriptor()), POLLIN, 0}};
+        pollfd signs[] = {{m_bell, POLLIN, 0}, {int(m_server.socketDescriptor()), POLLIN, 0}};
         if (poll(signs, 2, left) < 0) return;
         eventfd_t rings;
-        if (signs[0].revents && eventfd_read(bell, &rings) == 0) return;
+        if (signs[0].revents && eventfd_read(m_bell, &rings) == 0) return;
         if (signs[1].revents) answerOne(0, answer);
     }
 }
 
-void Workplace::wake() { eventfd_write(bell, 1); }
+void Workplace::wake() { eventfd_write(m_bell, 1); }
 
 void Workplace::answerOne(int patienceMs, const Answer& answer) {
-    if (!server.waitForNewConnection(patienceMs)) return;
-    const std::unique_ptr<QLocalSocket> socket(server.nextPendingConnection());
+    if (!m_server.waitForNewConnection(patienceMs)) return;
+    const std::unique_ptr<QLocalSocket> socket(m_server.nextPendingConnection());
     const QJsonObject question = receive(*socket, PatienceMs);
     if (!isWaitedFor(*socket, question)) return;
-    if (isNameOf(account, question["account"].toString()))
+    if (isNameOf(m_account, question["account"].toString()))
         send(*socket, answer(question["words"].toVariant().toStringList()));
     else
         send(*socket,
              {{"problem", "Files of another account are being transferred here. Try again when that has ended."}});
-    sinceQuestion.start();
+    m_sinceQuestion.start();
 }
 
 void Workplace::answerWatcher(const Answer& answer) {
     constexpr int PatienceWithWatchersMs = 3 * LookEveryMs;
-    if (sinceQuestion.isValid() && sinceQuestion.elapsed() < PatienceWithWatchersMs)
+    if (m_sinceQuestion.isValid() && m_sinceQuestion.elapsed() < PatienceWithWatchersMs)
         answerOne(PatienceWithWatchersMs, answer);
 }
 

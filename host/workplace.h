@@ -39,8 +39,8 @@ private:
     void listen();
     void answerOne(int patienceMs, const Answer& answer);
 
-    const QString account;
-    QLocalServer server;
-    const int bell;
-    QElapsedTimer sinceQuestion;
+    const QString m_account;
+    QLocalServer m_server;
+    const int m_bell;
+    QElapsedTimer m_sinceQuestion;
 };

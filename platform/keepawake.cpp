@@ -27,10 +27,10 @@ static int takeSleepLock(sd_bus* bus, const QByteArray& who, const QByteArray& w
 KeepAwake::KeepAwake(const QString& reason) {
     sd_bus* bus = nullptr;
     if (sd_bus_open_system(&bus) < 0) return;
-    lock = takeSleepLock(bus, QCoreApplication::applicationName().toUtf8(), reason.toUtf8());
+    m_lock = takeSleepLock(bus, QCoreApplication::applicationName().toUtf8(), reason.toUtf8());
     sd_bus_flush_close_unref(bus);
 }
 
 KeepAwake::~KeepAwake() {
-    if (lock >= 0) close(lock);
+    if (m_lock >= 0) close(m_lock);
 }

@@ -10,8 +10,8 @@ public:
     ~KeepAwake();
     Q_DISABLE_COPY(KeepAwake)
 
-    bool isHeld() const { return lock >= 0; }
+    bool isHeld() const { return m_lock >= 0; }
 
 private:
-    int lock = -1;  // the machine stays awake while this descriptor is open
+    int m_lock = -1;  // the machine stays awake while this descriptor is open
 };

@@ -41,44 +41,44 @@ bool reserve(int file) {
 }
 }  // namespace
 
-NamedEvent::NamedEvent(const QString& name) : file("event", name) {
-    if (file.handle() < 0 || !reserve(file.handle())) return;
-    void* memory = mmap(nullptr, sizeof(Word), PROT_READ | PROT_WRITE, MAP_SHARED, file.handle(), 0);
-    if (memory != MAP_FAILED) state = static_cast<Word*>(memory);
+NamedEvent::NamedEvent(const QString& name) : m_file("event", name) {
+    if (m_file.handle() < 0 || !reserve(m_file.handle())) return;
+    void* memory = mmap(nullptr, sizeof(Word), PROT_READ | PROT_WRITE, MAP_SHARED, m_file.handle(), 0);
+    if (memory != MAP_FAILED) m_state = static_cast<Word*>(memory);
 }
 
 NamedEvent::~NamedEvent() {
-    if (state) munmap(state, sizeof(Word));
+    if (m_state) munmap(m_state, sizeof(Word));
 }
 
 bool NamedEvent::set() {
-    if (!state) return false;
-    state->fetch_or(isSet);
-    wake(state, 1);
+    if (!m_state) return false;
+    m_state->fetch_or(isSet);
+    wake(m_state, 1);
     return true;
 }
 
 void NamedEvent::interrupt() {
-    interrupted = true;
-    if (!state) return;
-    state->fetch_add(oneChange);  // else a thread that has just read `interrupted` as false would still fall asleep
-    wake(state, INT_MAX);
+    m_interrupted = true;
+    if (!m_state) return;
+    m_state->fetch_add(oneChange);  // else a thread that has just read m_interrupted as false would still fall asleep
+    wake(m_state, INT_MAX);
 }
 
 NamedEvent::Wait NamedEvent::wait(int timeoutMs) {
-    if (!state) return Wait::Broken;
+    if (!m_state) return Wait::Broken;
     const QDeadlineTimer deadline(timeoutMs);
     while (true) {
-        quint32 seen = state->load();
-        if (interrupted) {
-            wake(state, 1);  // set() may have woken only this thread, so another one has to receive the event
+        quint32 seen = m_state->load();
+        if (m_interrupted) {
+            wake(m_state, 1);  // set() may have woken only this thread, so another one has to receive the event
             return Wait::Interrupted;
         }
         if (seen & isSet) {
-            if (state->compare_exchange_strong(seen, seen & ~isSet)) return Wait::Signalled;
+            if (m_state->compare_exchange_strong(seen, seen & ~isSet)) return Wait::Signalled;
             continue;
         }
         if (deadline.hasExpired()) return Wait::TimedOut;
-        if (!sleepWhile(state, seen, deadline)) return Wait::Broken;
+        if (!sleepWhile(m_state, seen, deadline)) return Wait::Broken;
     }
 }

@@ -21,13 +21,13 @@ public:
     ~NamedEvent();
     Q_DISABLE_COPY(NamedEvent)
 
-    bool isValid() const { return state != nullptr; }  // false: wait() always returns Broken
+    bool isValid() const { return m_state != nullptr; }  // false: wait() always returns Broken
     bool set();
     Wait wait(int timeoutMs = -1);  // -1: without a time limit
     void interrupt();               // ends all waits of this object, also later ones
 
 private:
-    std::atomic<quint32>* state = nullptr;  // shared memory; bit 0: the event is set; the other bits count interrupts
-    std::atomic<bool> interrupted{false};
-    const SharedFile file;
+    std::atomic<quint32>* m_state = nullptr;  // shared memory; bit 0: the event is set; the other bits count interrupts
+    std::atomic<bool> m_interrupted{false};
+    const SharedFile m_file;
 };

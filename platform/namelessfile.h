@@ -11,11 +11,11 @@ public:
     ~NamelessFile();
     Q_DISABLE_COPY(NamelessFile)
 
-    int handle() const { return file; }  // below 0 if it can't be created: not every file system can do that
+    int handle() const { return m_file; }  // below 0 if it can't be created: not every file system can do that
     // Gives the file this path, which must be in the folder where the file was created. Returns false and changes
     // nothing if the path is already taken.
     bool takeName(const QString& path);
 
 private:
-    const int file;
+    const int m_file;
 };

@@ -89,16 +89,16 @@ ProcessEntry entryOf(qint64 id) {
 
 class LimitedProcess : public QProcess {
 public:
-    explicit LimitedProcess(qint64 largestFile) : largestFile(rlim_t(largestFile)) {}
+    explicit LimitedProcess(qint64 largestFile) : m_largestFile(rlim_t(largestFile)) {}
 
 protected:
     void setupChildProcess() override {
-        const rlimit limit{largestFile, largestFile};
+        const rlimit limit{m_largestFile, m_largestFile};
         setrlimit(RLIMIT_FSIZE, &limit);
     }
 
 private:
-    const rlim_t largestFile;
+    const rlim_t m_largestFile;
 };
 
 bool readWhole(int file, void* to, size_t size) {

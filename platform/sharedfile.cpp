@@ -75,14 +75,14 @@ private:
 SharedFile::SharedFile(const QString& kind, const QString& name) {
     // makeOwnFolder() returns the same folder in all processes of a user. If another process is just removing the file
     // or the folder, the loop tries again.
-    while (!(folder = makeOwnFolder(folderOfThisUser())).isEmpty()) {
-        path = folder + '/' + kind.toUtf8() + '-' + asFileName(name);
-        const int opened = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
+    while (!(m_folder = makeOwnFolder(folderOfThisUser())).isEmpty()) {
+        m_path = m_folder + '/' + kind.toUtf8() + '-' + asFileName(name);
+        const int opened = open(m_path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
         if (opened < 0 && errno == ENOENT) continue;
         if (opened < 0) return;
         const bool hasJoined = join(opened);
         if (hasJoined && isStillThere(opened)) {
-            file = opened;
+            m_file = opened;
             Open::files().add(this);
             return;
         }
@@ -92,18 +92,18 @@ SharedFile::SharedFile(const QString& kind, const QString& name) {
 }
 
 SharedFile::~SharedFile() {
-    if (file < 0) return;
+    if (m_file < 0) return;
     Open::files().remove(this);
     leave();
-    close(file);
+    close(m_file);
 }
 
 void SharedFile::leave() const {
     // Removes the file if nobody else has it open: only then can it be locked exclusively. If another process has
     // removed it already, its path may lead to a newer file, which must stay.
-    if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {
-        unlink(path.constData());
-        rmdir(folder.constData());  // succeeds only if the folder is empty
+    if (flock(m_file, LOCK_EX | LOCK_NB) == 0 && isStillThere(m_file)) {
+        unlink(m_path.constData());
+        rmdir(m_folder.constData());  // succeeds only if the folder is empty
     }
-    flock(file, LOCK_UN);  // another process may just have opened the file, and wait in join()
+    flock(m_file, LOCK_UN);  // another process may just have opened the file, and wait in join()
 }

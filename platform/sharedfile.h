@@ -14,12 +14,12 @@ public:
     ~SharedFile();
     Q_DISABLE_COPY(SharedFile)
 
-    int handle() const { return file; }  // -1: the file can't be opened
+    int handle() const { return m_file; }  // -1: the file can't be opened
 
 private:
     class Open;
     void leave() const;
 
-    QByteArray folder, path;
-    int file = -1;
+    QByteArray m_folder, m_path;
+    int m_file = -1;
 };

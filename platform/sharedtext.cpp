@@ -15,11 +15,11 @@ struct Place {
 
 class Turn {
 public:
-    Turn(int file, short kind) : file(file), isMine(file >= 0 && lock(kind)) {}
+    Turn(int file, short kind) : m_file(file), m_isMine(file >= 0 && lock(kind)) {}
     ~Turn() {
-        if (isMine) lock(F_UNLCK);
+        if (m_isMine) lock(F_UNLCK);
     }
-    explicit operator bool() const { return isMine; }
+    explicit operator bool() const { return m_isMine; }
 
 private:
     bool lock(short kind) const {
@@ -27,12 +27,12 @@ private:
         whole.l_type = kind;
         whole.l_whence = SEEK_SET;
         int result;
-        do result = fcntl(file, F_OFD_SETLKW, &whole);
+        do result = fcntl(m_file, F_OFD_SETLKW, &whole);
         while (result != 0 && errno == EINTR);
         return result == 0;
     }
-    const int file;
-    const bool isMine;
+    const int m_file;
+    const bool m_isMine;
 };
 
 bool readAt(int file, qint64 offset, void* to, qint64 size) { return pread(file, to, size_t(size), offset) == size; }
@@ -47,24 +47,24 @@ Place placeIn(int file) {
 }  // namespace
 
 bool SharedText::write(const QString& text) {
-    const std::lock_guard lock(mutex);
-    const Turn turn(file.handle(), F_WRLCK);
+    const std::lock_guard lock(m_mutex);
+    const Turn turn(m_file.handle(), F_WRLCK);
     if (!turn) return false;
     const QByteArray bytes = text.toUtf8();
-    const Place old = placeIn(file.handle());
+    const Place old = placeIn(m_file.handle());
     const bool fitsBefore = qint64(sizeof(Place)) + bytes.size() <= old.offset;
     const Place place{fitsBefore ? qint64(sizeof(Place)) : old.offset + old.size, bytes.size()};
-    return writeAt(file.handle(), place.offset, bytes.constData(), place.size) &&
-           writeAt(file.handle(), 0, &place, sizeof place);
+    return writeAt(m_file.handle(), place.offset, bytes.constData(), place.size) &&
+           writeAt(m_file.handle(), 0, &place, sizeof place);
 }
 
 bool SharedText::read(QString& text) const {
-    const std::lock_guard lock(mutex);
-    const Turn turn(file.handle(), F_RDLCK);
+    const std::lock_guard lock(m_mutex);
+    const Turn turn(m_file.handle(), F_RDLCK);
     if (!turn) return false;
-    const Place place = placeIn(file.handle());
+    const Place place = placeIn(m_file.handle());
     QByteArray bytes(int(place.size), Qt::Uninitialized);
-    if (!readAt(file.handle(), place.offset, bytes.data(), place.size)) return false;
+    if (!readAt(m_file.handle(), place.offset, bytes.data(), place.size)) return false;
     text = QString::fromUtf8(bytes);
     return true;
 }

@@ -9,13 +9,13 @@
 
 class SharedText {
 public:
-    explicit SharedText(const QString& name) : file(QStringLiteral("text"), name) {}
+    explicit SharedText(const QString& name) : m_file(QStringLiteral("text"), name) {}
 
-    bool isValid() const { return file.handle() >= 0; }
+    bool isValid() const { return m_file.handle() >= 0; }
     bool write(const QString& text);  // false: the old text stays
     bool read(QString& text) const;
 
 private:
-    mutable std::mutex mutex;  // for threads that use the same object: the file's lock can't keep them apart
-    const SharedFile file;
+    mutable std::mutex m_mutex;  // for threads that use the same object: the file's lock can't keep them apart
+    const SharedFile m_file;
 };

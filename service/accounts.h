@@ -51,7 +51,7 @@ class Accounts {
 public:
     static constexpr int TokenSeconds = 86400;
 
-    explicit Accounts(Secrets& secrets) : secrets(secrets) {}
+    explicit Accounts(Secrets& secrets) : m_secrets(secrets) {}
 
     void add(const QString& name, const QString& password, const AccountDetails& details);
     void change(const QString& name, const std::function<void(AccountDetails&)>& change);
@@ -82,11 +82,11 @@ private:
     };
     QDateTime endOfSession(const QString& account) const;
 
-    Secrets& secrets;
-    mutable std::mutex mutex;  // guards all below
-    QHash<QString, Account> accounts;
-    QHash<QString, Login> logins;     // by token
-    QHash<QString, Login> safeBoxes;  // by session
+    Secrets& m_secrets;
+    mutable std::mutex m_mutex;  // guards all below
+    QHash<QString, Account> m_accounts;
+    QHash<QString, Login> m_logins;     // by token
+    QHash<QString, Login> m_safeBoxes;  // by session
 };
 
 }  // namespace cloudservice

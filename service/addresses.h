@@ -33,7 +33,7 @@ class Addresses {
 public:
     static constexpr int Seconds = 86400;
 
-    explicit Addresses(Secrets& secrets) : secrets(secrets) {}
+    explicit Addresses(Secrets& secrets) : m_secrets(secrets) {}
 
     // Returns whether a request with this path transfers file bytes.
     static bool cover(const QString& path);
@@ -45,9 +45,9 @@ public:
     void expireAll();
 
 private:
-    Secrets& secrets;
-    mutable std::mutex mutex;  // guards issued
-    QHash<QString, Address> issued;
+    Secrets& m_secrets;
+    mutable std::mutex m_mutex;  // guards m_issued
+    QHash<QString, Address> m_issued;
 };
 
 }  // namespace cloudservice

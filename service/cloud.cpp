@@ -10,14 +10,14 @@
 
 using namespace cloudservice;
 
-Cloud::Cloud(const Options& options) : running(std::make_unique<Running>(options)) { addAccount(Account, Password); }
+Cloud::Cloud(const Options& options) : m_running(std::make_unique<Running>(options)) { addAccount(Account, Password); }
 Cloud::~Cloud() = default;
 
-QString Cloud::http() const { return running->backend.modules["user"].http; }
-QString Cloud::https() const { return running->backend.modules["user"].https; }
-QString Cloud::caFile() const { return running->caFile; }
-QString Cloud::httpsExpired() const { return running->expired; }
-QString Cloud::httpsForAnotherHost() const { return running->forAnotherHost; }
+QString Cloud::http() const { return m_running->backend.modules["user"].http; }
+QString Cloud::https() const { return m_running->backend.modules["user"].https; }
+QString Cloud::caFile() const { return m_running->caFile; }
+QString Cloud::httpsExpired() const { return m_running->expired; }
+QString Cloud::httpsForAnotherHost() const { return m_running->forAnotherHost; }
 
 QJsonObject Cloud::clientSettings() const {
     QJsonObject settings{{"extraCaFile", caFile()}};
@@ -27,47 +27,47 @@ QJsonObject Cloud::clientSettings() const {
           "partnerUrl", "searchUrl", "testUrl", "customerServiceUrl", "shareUrl"})
         settings[QLatin1String(name)] = https();
     for (const char* name : {"clientKey", "clientTestKey"})
-        settings[QLatin1String(name)] = QString(running->backend.clientKey);
+        settings[QLatin1String(name)] = QString(m_running->backend.clientKey);
     for (const char* name : {"presenceClientKey", "presenceClientTestKey"})
-        settings[QLatin1String(name)] = QString(running->backend.presenceKey);
-    settings["logServiceKey"] = QString(running->backend.logKey);
-    settings["partnerAppKey"] = QString(running->backend.partnerKey);
-    settings["partnerAppSecret"] = QString(running->backend.partnerSecret);
+        settings[QLatin1String(name)] = QString(m_running->backend.presenceKey);
+    settings["logServiceKey"] = QString(m_running->backend.logKey);
+    settings["partnerAppKey"] = QString(m_running->backend.partnerKey);
+    settings["partnerAppSecret"] = QString(m_running->backend.partnerSecret);
     settings["webHomePage"] = https() + "/home";
     settings["recycleBinPage"] = https() + "/recyclebin";
     settings["changePasswordPage"] = https() + "/password";
     settings["keyServiceClientCode"] = SignInClientCode;
     settings["testPathPrefix"] = FirstTestFolder;
     settings["secondTestPathPrefix"] = SecondTestFolder;
-    settings["safeBoxKey"] = QString(running->backend.safeBoxKeys.key);
-    settings["safeBoxVector"] = QString(running->backend.safeBoxKeys.vector);
+    settings["safeBoxKey"] = QString(m_running->backend.safeBoxKeys.key);
+    settings["safeBoxVector"] = QString(m_running->backend.safeBoxKeys.vector);
     settings["safeBoxPublicKey"] = QString(publicKey());
     settings["initialisationVector"] = "one-of-16-bytes!";
     return settings;
 }
 
 void Cloud::addAccount(const QString& name, const QString& password, const AccountDetails& details) {
-    running->backend.accounts.add(name, password, details);
-    running->backend.secrets.note(name);
+    m_running->backend.accounts.add(name, password, details);
+    m_running->backend.secrets.note(name);
 }
 void Cloud::changeAccount(const QString& name, const std::function<void(AccountDetails&)>& change) {
-    running->backend.accounts.change(name, change);
+    m_running->backend.accounts.change(name, change);
 }
-QString Cloud::login(const QString& name) { return running->backend.accounts.newToken(name); }
+QString Cloud::login(const QString& name) { return m_running->backend.accounts.newToken(name); }
 QByteArray Cloud::authorisation(const QString& name) {
     return "Basic " + ("pc:" + name + ':' + login(name)).toUtf8().toBase64();
 }
-void Cloud::endLogins(const QString& name) { running->backend.accounts.endTokens(name); }
+void Cloud::endLogins(const QString& name) { m_running->backend.accounts.endTokens(name); }
 
 Drive Cloud::drive(const QString& account) {
-    return {running->backend.spaces.personal(account), running->backend.store};
+    return {m_running->backend.spaces.personal(account), m_running->backend.store};
 }
 Drive Cloud::mounted(const QString& account) {
     changeAccount(account, [](AccountDetails& details) { details.mountState = AccountDetails::MountOn; });
-    return {running->backend.spaces.mounted(account), running->backend.store};
+    return {m_running->backend.spaces.mounted(account), m_running->backend.store};
 }
 Drive Cloud::safeBox(const QString& account) {
-    return {running->backend.spaces.safeBox(account), running->backend.store};
+    return {m_running->backend.spaces.safeBox(account), m_running->backend.store};
 }
 
 static Drive community(Backend& backend, const QString& name, Community::Kind kind, const Members& members) {
@@ -77,104 +77,104 @@ static Drive community(Backend& backend, const QString& name, Community::Kind ki
     return {backend.spaces.shared(id), backend.store};
 }
 Drive Cloud::family(const QString& name, const Members& members) {
-    return community(running->backend, name, Community::Kind::Family, members);
+    return community(m_running->backend, name, Community::Kind::Family, members);
 }
 Drive Cloud::familyPart(const QString& name, const char* part) {
-    return {running->backend.spaces.shared(familyId(name), part), running->backend.store};
+    return {m_running->backend.spaces.shared(familyId(name), part), m_running->backend.store};
 }
 Drive Cloud::group(const QString& name, const Members& members) {
-    return community(running->backend, name, Community::Kind::Group, members);
+    return community(m_running->backend, name, Community::Kind::Group, members);
 }
 Drive Cloud::shared(const QString& id, const QStringList& accounts) {
     Members members;
     for (const QString& account : accounts) members += Member{account};
-    running->backend.spaces.communities.set(id, id, Community::Kind::Any, members);
-    return {running->backend.spaces.shared(id), running->backend.store};
+    m_running->backend.spaces.communities.set(id, id, Community::Kind::Any, members);
+    return {m_running->backend.spaces.shared(id), m_running->backend.store};
 }
 QString Cloud::familyId(const QString& name) const {
-    return running->backend.spaces.communities.find(name, Community::Kind::Family);
+    return m_running->backend.spaces.communities.find(name, Community::Kind::Family);
 }
 QString Cloud::groupId(const QString& name) const {
-    return running->backend.spaces.communities.find(name, Community::Kind::Group);
+    return m_running->backend.spaces.communities.find(name, Community::Kind::Group);
 }
 
 void Cloud::setPlatform(const QString& communityId, int platform) {
-    running->backend.spaces.communities.setPlatform(communityId, platform);
+    m_running->backend.spaces.communities.setPlatform(communityId, platform);
 }
 
 QString Cloud::downloadAddress(const QString& path, Scheme scheme) {
-    const auto node = running->backend.spaces.personal(Account).findPath(path);
-    return node && node->content ? running->backend.downloadAddress(node->content, node->name, scheme == Https)
+    const auto node = m_running->backend.spaces.personal(Account).findPath(path);
+    return node && node->content ? m_running->backend.downloadAddress(node->content, node->name, scheme == Https)
                                  : QString();
 }
 Cloud::Upload Cloud::newUpload(qint64 size, qint64 partSize, Scheme scheme) {
     cloudservice::Upload draft;
     draft.account = Account;
     draft.size = size;
-    const auto started = running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
+    const auto started = m_running->backend.uploads.begin(draft, partSize > 0 ? partSize : std::max<qint64>(size, 1));
     return addressesOf(started.id, scheme);
 }
 Cloud::Upload Cloud::addressesOf(const QString& id, Scheme scheme) {
-    const auto started = running->backend.uploads.find(id);
+    const auto started = m_running->backend.uploads.find(id);
     if (!started) return {};
-    Upload upload{id, {}, {}, running->backend.wholeAddress(*started, scheme == Https)};
+    Upload upload{id, {}, {}, m_running->backend.wholeAddress(*started, scheme == Https)};
     for (int part = 1; part <= started->parts.size(); ++part) {
-        upload.addresses += running->backend.partAddress(*started, part, false, scheme == Https);
-        upload.cdnAddresses += running->backend.partAddress(*started, part, true, scheme == Https);
+        upload.addresses += m_running->backend.partAddress(*started, part, false, scheme == Https);
+        upload.cdnAddresses += m_running->backend.partAddress(*started, part, true, scheme == Https);
     }
     return upload;
 }
 bool Cloud::finishUpload(const QString& id, const QString& path) {
-    const auto upload = running->backend.uploads.find(id);
+    const auto upload = m_running->backend.uploads.find(id);
     if (!upload || !upload->isComplete()) return false;
-    drive().put(path, running->backend.uploads.take(id));
-    running->backend.uploads.finish(id, drive().id(path));
+    drive().put(path, m_running->backend.uploads.take(id));
+    m_running->backend.uploads.finish(id, drive().id(path));
     return true;
 }
-QString Cloud::openSafeBox(const QString& account) { return running->backend.accounts.openSafeBox(account); }
-void Cloud::closeSafeBoxes() { running->backend.accounts.closeSafeBoxes(); }
-bool Cloud::isPresent(const QString& account) const { return running->backend.presence.isThere(account); }
-QVector<SentLog> Cloud::logsSent() const { return running->backend.logs.all(); }
-void Cloud::setClock(qint64 seconds) { running->backend.spaces.clock.set(seconds); }
-void Cloud::keepTasksRunning(int answers) { running->backend.tasks.keepRunning(answers); }
-void Cloud::offerSkin(const OfferedSkin& skin) { running->backend.skins.offer(skin); }
-void Cloud::setGreyStatus(int status) { running->backend.skins.setGreyStatus(status); }
-void Cloud::expireAddresses() { running->backend.addresses.expireAll(); }
+QString Cloud::openSafeBox(const QString& account) { return m_running->backend.accounts.openSafeBox(account); }
+void Cloud::closeSafeBoxes() { m_running->backend.accounts.closeSafeBoxes(); }
+bool Cloud::isPresent(const QString& account) const { return m_running->backend.presence.isThere(account); }
+QVector<SentLog> Cloud::logsSent() const { return m_running->backend.logs.all(); }
+void Cloud::setClock(qint64 seconds) { m_running->backend.spaces.clock.set(seconds); }
+void Cloud::keepTasksRunning(int answers) { m_running->backend.tasks.keepRunning(answers); }
+void Cloud::offerSkin(const OfferedSkin& skin) { m_running->backend.skins.offer(skin); }
+void Cloud::setGreyStatus(int status) { m_running->backend.skins.setGreyStatus(status); }
+void Cloud::expireAddresses() { m_running->backend.addresses.expireAll(); }
 
 void Cloud::fail(int httpStatus, const Requests& requests) {
-    running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
+    m_running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
         rule.answer =
             Response::text(httpStatus, "text/html", "<html><body>" + QByteArray::number(httpStatus) + "</body></html>");
     });
 }
 void Cloud::refuse(const QString& code, const Requests& requests, const QString& message) {
-    running->add(Rule::Kind::Refuse, requests, [&](Rule& rule) {
+    m_running->add(Rule::Kind::Refuse, requests, [&](Rule& rule) {
         rule.code = code;
         rule.text = message;
     });
 }
 void Cloud::errorPage(const Requests& requests) {
-    running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
+    m_running->add(Rule::Kind::Answer, requests, [&](Rule& rule) {
         rule.answer = Response::text(200, "text/html", "<html><body>Please log in to this network.</body></html>");
     });
 }
 void Cloud::before(const Requests& requests, const std::function<void()>& step) {
-    running->add(Rule::Kind::Before, requests, [&](Rule& rule) { rule.step = step; });
+    m_running->add(Rule::Kind::Before, requests, [&](Rule& rule) { rule.step = step; });
 }
 void Cloud::after(const Requests& requests, const std::function<void()>& step) {
-    running->change(requests, [step](Response&) { step(); });
+    m_running->change(requests, [step](Response&) { step(); });
 }
-void Cloud::loseAnswer(const Requests& requests) { running->add(Rule::Kind::LoseAnswer, requests); }
+void Cloud::loseAnswer(const Requests& requests) { m_running->add(Rule::Kind::LoseAnswer, requests); }
 void Cloud::replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests) {
-    running->change(
+    m_running->change(
         requests, [answer = Response::text(httpStatus, "text/html", body)](Response& response) { response = answer; });
 }
-void Cloud::repeat(const Requests& requests) { running->add(Rule::Kind::Repeat, requests); }
+void Cloud::repeat(const Requests& requests) { m_running->add(Rule::Kind::Repeat, requests); }
 void Cloud::delay(int milliseconds, const Requests& requests) {
-    running->add(Rule::Kind::Delay, requests, [&](Rule& rule) { rule.delayMs = milliseconds; });
+    m_running->add(Rule::Kind::Delay, requests, [&](Rule& rule) { rule.delayMs = milliseconds; });
 }
 void Cloud::leaveOut(int nth, const Requests& requests) {
-    running->change(requests, [nth](Response& response) {
+    m_running->change(requests, [nth](Response& response) {
         QJsonObject answer = QJsonDocument::fromJson(response.body).object();
         QJsonObject data = answer["data"].toObject();
         QJsonArray items = data["subResponseList"].toArray();
@@ -185,47 +185,47 @@ void Cloud::leaveOut(int nth, const Requests& requests) {
     });
 }
 void Cloud::forgetUploads() {
-    for (const auto& upload : running->backend.uploads.of(Account)) running->backend.uploads.drop(upload.id);
+    for (const auto& upload : m_running->backend.uploads.of(Account)) m_running->backend.uploads.drop(upload.id);
 }
 void Cloud::damage(const Requests& requests) {
-    running->change(requests, [](Response& response) {
+    m_running->change(requests, [](Response& response) {
         if (response.content)
             response.content = Content::damaged(response.content, response.offset + response.length / 2);
     });
 }
 void Cloud::changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests) {
-    running->change(requests, [name, value](Response& response) { response.headers[name] = value; });
+    m_running->change(requests, [name, value](Response& response) { response.headers[name] = value; });
 }
-void Cloud::cutAfter(qint64 bytes, const Requests& requests) { running->end(End::Close, bytes, requests); }
-void Cloud::resetAfter(qint64 bytes, const Requests& requests) { running->end(End::Reset, bytes, requests); }
-void Cloud::stallAfter(qint64 bytes, const Requests& requests) { running->end(End::Stall, bytes, requests); }
+void Cloud::cutAfter(qint64 bytes, const Requests& requests) { m_running->end(End::Close, bytes, requests); }
+void Cloud::resetAfter(qint64 bytes, const Requests& requests) { m_running->end(End::Reset, bytes, requests); }
+void Cloud::stallAfter(qint64 bytes, const Requests& requests) { m_running->end(End::Stall, bytes, requests); }
 void Cloud::slow(qint64 bytesPerSecond, const Requests& requests) {
-    running->add(Rule::Kind::Slow, requests, [&](Rule& rule) { rule.bytesPerSecond = bytesPerSecond; });
+    m_running->add(Rule::Kind::Slow, requests, [&](Rule& rule) { rule.bytesPerSecond = bytesPerSecond; });
 }
-void Cloud::answerRangeWithWholeFile(const Requests& requests) { running->add(Rule::Kind::IgnoreRange, requests); }
-int Cloud::connectionsEnded() const { return running->backend.faults.connectionsEnded(); }
-void Cloud::clearFaults() { running->backend.faults.clear(); }
-void Cloud::dropConnections() { running->server.dropConnections(); }
+void Cloud::answerRangeWithWholeFile(const Requests& requests) { m_running->add(Rule::Kind::IgnoreRange, requests); }
+int Cloud::connectionsEnded() const { return m_running->backend.faults.connectionsEnded(); }
+void Cloud::clearFaults() { m_running->backend.faults.clear(); }
+void Cloud::dropConnections() { m_running->server.dropConnections(); }
 
 int Cloud::requests(const QString& path) const {
-    std::lock_guard lock(running->mutex);
+    std::lock_guard lock(m_running->mutex);
     int count = 0;
-    for (auto at = running->counts.cbegin(); at != running->counts.cend(); ++at)
+    for (auto at = m_running->counts.cbegin(); at != m_running->counts.cend(); ++at)
         if (at.key().contains(path)) count += at.value();
     return count;
 }
 QList<Cloud::Seen> Cloud::seen(const QString& path) const {
-    std::lock_guard lock(running->mutex);
+    std::lock_guard lock(m_running->mutex);
     QList<Seen> fitting;
-    for (const Seen& request : running->latest)
+    for (const Seen& request : m_running->latest)
         if (request.path.contains(path)) fitting += request;
     return fitting;
 }
 void Cloud::forgetRequests() {
-    std::lock_guard lock(running->mutex);
-    ++running->period;
-    running->counts.clear();
-    running->latest.clear();
+    std::lock_guard lock(m_running->mutex);
+    ++m_running->period;
+    m_running->counts.clear();
+    m_running->latest.clear();
 }
 
-QStringList Cloud::secretsHandedOut() const { return running->backend.secrets.all(); }
+QStringList Cloud::secretsHandedOut() const { return m_running->backend.secrets.all(); }

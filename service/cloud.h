@@ -169,5 +169,5 @@ public:
 
 private:
     class Running;
-    std::unique_ptr<Running> running;
+    std::unique_ptr<Running> m_running;
 };

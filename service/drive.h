@@ -20,7 +20,7 @@ std::string localContent(const QString& path);  // the value that localTree() ha
 
 class Drive {
 public:
-    Drive(cloudservice::Space& space, cloudservice::Store& store) : space(space), store(store) {}
+    Drive(cloudservice::Space& space, cloudservice::Store& store) : m_space(space), m_store(store) {}
 
     // Writes a file and creates missing folders. If the file exists, its old content becomes a revision.
     void put(const QString& path, const QByteArray& bytes);
@@ -45,6 +45,6 @@ public:
     FileTree tree() const;
 
 private:
-    cloudservice::Space& space;
-    cloudservice::Store& store;
+    cloudservice::Space& m_space;
+    cloudservice::Store& m_store;
 };

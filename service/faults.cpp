@@ -8,16 +8,16 @@
 namespace cloudservice {
 
 qint64 Budget::take(qint64 wanted) {
-    std::lock_guard lock(mutex);
-    if (count == 0) return wanted;
-    if (wanted <= left) {
-        left -= wanted;
+    std::lock_guard lock(m_mutex);
+    if (m_count == 0) return wanted;
+    if (wanted <= m_left) {
+        m_left -= wanted;
         return wanted;
     }
-    const qint64 allowed = left;
-    left = bytes;
-    if (count > 0) --count;
-    ++struck;
+    const qint64 allowed = m_left;
+    m_left = m_bytes;
+    if (m_count > 0) --m_count;
+    ++m_struck;
     return allowed;
 }
 
@@ -33,22 +33,22 @@ qint64 Trouble::allow(qint64 wanted, End& end) const {
 }
 
 void Faults::add(Rule rule) {
-    std::lock_guard lock(mutex);
-    rules.push_back(std::move(rule));
+    std::lock_guard lock(m_mutex);
+    m_rules.push_back(std::move(rule));
 }
 
 void Faults::clear() {
     {
-        std::lock_guard lock(mutex);
-        rules.clear();
+        std::lock_guard lock(m_mutex);
+        m_rules.clear();
     }
-    while (delays.use_count() > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (m_delays.use_count() > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 int Faults::connectionsEnded() const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     int sum = 0;
-    for (const Rule& rule : rules) sum += rule.budget ? rule.budget->strikes() : 0;
+    for (const Rule& rule : m_rules) sum += rule.budget ? rule.budget->strikes() : 0;
     return sum;
 }
 
@@ -59,8 +59,8 @@ static bool fits(const Requests& wanted, const Request& request) {
 
 Trouble Faults::meet(Request& request) {
     Trouble trouble;
-    std::lock_guard lock(mutex);
-    for (Rule& rule : rules) {
+    std::lock_guard lock(m_mutex);
+    for (Rule& rule : m_rules) {
         if (!fits(rule.requests, request) || ++rule.seen < rule.requests.first) continue;
         // A Budget ends requests.count connections. Budget::take() counts them, because not every request ends one.
         if (rule.kind == Rule::Kind::Budget) {
@@ -80,7 +80,7 @@ Trouble Faults::meet(Request& request) {
             case Rule::Kind::Delay:
                 trouble.answerLost = true;
                 trouble.delayMs = rule.delayMs;
-                trouble.delayToken = delays;
+                trouble.delayToken = m_delays;
                 break;
             case Rule::Kind::Change: trouble.changes.push_back(rule.change); break;
             case Rule::Kind::IgnoreRange: request.ignoreRange = true; break;

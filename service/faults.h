@@ -27,21 +27,21 @@ enum class End { Close, Reset, Stall };
 // byte ends. This repeats until `count` connections have ended.
 class Budget {
 public:
-    Budget(End end, qint64 bytes, int count) : end(end), bytes(bytes), left(bytes), count(count) {}
+    Budget(End end, qint64 bytes, int count) : end(end), m_bytes(bytes), m_left(bytes), m_count(count) {}
 
     // Returns how many of the wanted bytes may pass. If these are fewer than wanted, the connection must end after
     // them.
     qint64 take(qint64 wanted);
-    int strikes() const { return struck; }
+    int strikes() const { return m_struck; }
 
     const End end;
 
 private:
-    std::mutex mutex;  // guards left and count
-    const qint64 bytes;
-    qint64 left;
-    int count;
-    std::atomic<int> struck{0};
+    std::mutex m_mutex;  // guards m_left and m_count
+    const qint64 m_bytes;
+    qint64 m_left;
+    int m_count;
+    std::atomic<int> m_struck{0};
 };
 
 struct Rule {
@@ -86,9 +86,9 @@ public:
     Trouble meet(Request& request);
 
 private:
-    mutable std::mutex mutex;  // guards rules
-    std::vector<Rule> rules;
-    const std::shared_ptr<void> delays =
+    mutable std::mutex m_mutex;  // guards m_rules
+    std::vector<Rule> m_rules;
+    const std::shared_ptr<void> m_delays =
         std::make_shared<char>();  // each delayed request has a copy; clear() waits until these are gone
 };
 

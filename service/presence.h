@@ -9,20 +9,20 @@ namespace cloudservice {
 class Presence {
 public:
     void set(const QString& account, bool there) {
-        std::lock_guard lock(mutex);
+        std::lock_guard lock(m_mutex);
         if (there)
-            accounts += account;
+            m_accounts += account;
         else
-            accounts -= account;
+            m_accounts -= account;
     }
     bool isThere(const QString& account) const {
-        std::lock_guard lock(mutex);
-        return accounts.contains(account);
+        std::lock_guard lock(m_mutex);
+        return m_accounts.contains(account);
     }
 
 private:
-    mutable std::mutex mutex;  // guards accounts
-    QSet<QString> accounts;
+    mutable std::mutex m_mutex;  // guards m_accounts
+    QSet<QString> m_accounts;
 };
 
 }  // namespace cloudservice

@@ -17,17 +17,17 @@ public:
         return secret;
     }
     void note(const QString& secret) {
-        std::lock_guard lock(mutex);
-        handedOut += secret;
+        std::lock_guard lock(m_mutex);
+        m_handedOut += secret;
     }
     QStringList all() const {
-        std::lock_guard lock(mutex);
-        return handedOut;
+        std::lock_guard lock(m_mutex);
+        return m_handedOut;
     }
 
 private:
-    mutable std::mutex mutex;  // guards handedOut
-    QStringList handedOut;
+    mutable std::mutex m_mutex;  // guards m_handedOut
+    QStringList m_handedOut;
 };
 
 }  // namespace cloudservice

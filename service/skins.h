@@ -25,26 +25,26 @@ public:
 
     // Adds a skin, or replaces the one with the same id.
     void offer(const OfferedSkin& skin) {
-        std::lock_guard lock(mutex);
-        for (OfferedSkin& known : skins) {
+        std::lock_guard lock(m_mutex);
+        for (OfferedSkin& known : m_skins) {
             if (known.id != skin.id) continue;
             known = skin;
             return;
         }
-        skins += skin;
+        m_skins += skin;
     }
     QVector<OfferedSkin> all() const {
-        std::lock_guard lock(mutex);
-        return skins;
+        std::lock_guard lock(m_mutex);
+        return m_skins;
     }
 
-    void setGreyStatus(int status) { grey = status; }
-    int greyStatus() const { return grey; }
+    void setGreyStatus(int status) { m_grey = status; }
+    int greyStatus() const { return m_grey; }
 
 private:
-    mutable std::mutex mutex;  // guards `skins`
-    QVector<OfferedSkin> skins;
-    std::atomic<int> grey{0};
+    mutable std::mutex m_mutex;  // guards m_skins
+    QVector<OfferedSkin> m_skins;
+    std::atomic<int> m_grey{0};
 };
 
 }  // namespace cloudservice

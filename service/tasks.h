@@ -36,8 +36,8 @@ struct Task {
 class Tasks {
 public:
     void keepRunning(int answers) {
-        std::lock_guard lock(mutex);
-        running = answers;
+        std::lock_guard lock(m_mutex);
+        m_running = answers;
     }
 
     // Calls `work` for each id, and stores the results as a new batch task.
@@ -56,26 +56,27 @@ public:
             }
             task.results += result;
         }
-        std::lock_guard lock(mutex);
-        task.runningAnswers = running;
-        return tasks[task.id] = task;
+        std::lock_guard lock(m_mutex);
+        task.runningAnswers = m_running;
+        return m_tasks[task.id] = task;
     }
 
     // Returns the task, so that a request for its state can be answered. If runningAnswers isn't 0, the answer must say
     // that the task is running.
     Task ask(const QString& account, const QString& id) {
-        std::lock_guard lock(mutex);
-        const auto task = tasks.find(id);
-        if (task == tasks.end() || task->account != account) throw Refusal{Problem::NotFound, "there is no task " + id};
+        std::lock_guard lock(m_mutex);
+        const auto task = m_tasks.find(id);
+        if (task == m_tasks.end() || task->account != account)
+            throw Refusal{Problem::NotFound, "there is no task " + id};
         const Task answer = *task;
         if (task->runningAnswers > 0) --task->runningAnswers;
         return answer;
     }
 
 private:
-    std::mutex mutex;  // guards all below
-    int running = 0;
-    QHash<QString, Task> tasks;
+    std::mutex m_mutex;  // guards all below
+    int m_running = 0;
+    QHash<QString, Task> m_tasks;
 };
 
 }  // namespace cloudservice

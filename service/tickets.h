@@ -11,26 +11,26 @@ namespace cloudservice {
 
 class Tickets {
 public:
-    explicit Tickets(Secrets& secrets) : secrets(secrets) {}
+    explicit Tickets(Secrets& secrets) : m_secrets(secrets) {}
 
     // `purpose` names the page or service that will accept the ticket.
     QString issue(const QString& account, const QString& purpose) {
-        const QString ticket = secrets.make();
-        std::lock_guard lock(mutex);
-        issued[ticket] = {account, purpose};
+        const QString ticket = m_secrets.make();
+        std::lock_guard lock(m_mutex);
+        m_issued[ticket] = {account, purpose};
         return ticket;
     }
     // Returns the ticket's account. Returns an empty text if the ticket was used before or has another purpose.
     QString redeem(const QString& ticket, const QString& purpose) {
-        std::lock_guard lock(mutex);
-        const Ticket found = issued.take(ticket);
+        std::lock_guard lock(m_mutex);
+        const Ticket found = m_issued.take(ticket);
         return found.purpose == purpose ? found.account : QString();
     }
     // Returns true at the first call with this text, false at later ones.
     bool isNew(const QByteArray& nonce) {
-        std::lock_guard lock(mutex);
-        const bool known = seen.contains(nonce);
-        seen += nonce;
+        std::lock_guard lock(m_mutex);
+        const bool known = m_seen.contains(nonce);
+        m_seen += nonce;
         return !known;
     }
 
@@ -38,10 +38,10 @@ private:
     struct Ticket {
         QString account, purpose;
     };
-    Secrets& secrets;
-    std::mutex mutex;  // guards all below
-    QHash<QString, Ticket> issued;
-    QSet<QByteArray> seen;
+    Secrets& m_secrets;
+    std::mutex m_mutex;  // guards all below
+    QHash<QString, Ticket> m_issued;
+    QSet<QByteArray> m_seen;
 };
 
 }  // namespace cloudservice

@@ -7,7 +7,7 @@
 
 template class Singleton<AsyncTaskQueue>;
 
-AsyncTaskQueue::AsyncTaskQueue() : worker(1, 1, 0, "AsyncTaskQueue") {
+AsyncTaskQueue::AsyncTaskQueue() : m_worker(1, 1, 0, "AsyncTaskQueue") {
     ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
         if (!isInstanceExist() || instance()->finish()) return;
         ProcessEnd::leaveRunning([] { return instance()->waitUntilDone(std::chrono::milliseconds::zero()); });
@@ -18,10 +18,10 @@ AsyncTaskQueue::~AsyncTaskQueue() { finish(); }
 
 bool AsyncTaskQueue::addTask(std::function<void()> job) {
     {
-        std::lock_guard lock(mutex);
-        if (!closed) {
-            ++added;
-            worker.enqueue([this, job = std::move(job)]() mutable { runAndCount(std::move(job)); });
+        std::lock_guard lock(m_mutex);
+        if (!m_closed) {
+            ++m_added;
+            m_worker.enqueue([this, job = std::move(job)]() mutable { runAndCount(std::move(job)); });
             return true;
         }
     }
@@ -32,28 +32,28 @@ bool AsyncTaskQueue::addTask(std::function<void()> job) {
 // Runs the job, destroys it, and then counts it as done, also if it has thrown.
 void AsyncTaskQueue::runAndCount(std::function<void()> job) {
     const auto count = qScopeGuard([this] {
-        std::lock_guard lock(mutex);
-        ++done;
-        jobDone.notify_all();
+        std::lock_guard lock(m_mutex);
+        ++m_done;
+        m_jobDone.notify_all();
     });
     const auto last = std::move(job);
     if (last) last();
 }
 
 bool AsyncTaskQueue::waitUntilDone(std::chrono::milliseconds limit) {
-    std::unique_lock lock(mutex);
-    return jobDone.wait_for(lock, limit, [this, wanted = added] { return done >= wanted; });
+    std::unique_lock lock(m_mutex);
+    return m_jobDone.wait_for(lock, limit, [this, wanted = m_added] { return m_done >= wanted; });
 }
 
 bool AsyncTaskQueue::finish(std::chrono::milliseconds limitPerJob) {
-    std::unique_lock lock(mutex);
-    closed = true;
-    while (done < added) {
-        const quint64 before = done;
-        if (jobDone.wait_for(lock, limitPerJob, [&] { return done > before; })) continue;
-        CLOUD_LOG(level::error) << " gave up on a job that doesn't end, waiting jobs = " << added - done;
+    std::unique_lock lock(m_mutex);
+    m_closed = true;
+    while (m_done < m_added) {
+        const quint64 before = m_done;
+        if (m_jobDone.wait_for(lock, limitPerJob, [&] { return m_done > before; })) continue;
+        CLOUD_LOG(level::error) << " gave up on a job that doesn't end, waiting jobs = " << m_added - m_done;
         return false;
     }
     lock.unlock();
-    return worker.stop(limitPerJob);
+    return m_worker.stop(limitPerJob);
 }

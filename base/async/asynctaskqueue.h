@@ -34,11 +34,11 @@ protected:
 private:
     void runAndCount(std::function<void()> job);
 
-    std::mutex mutex;  // guards the members below; also held while `worker` gets a job, so that jobs keep their order
-    std::condition_variable jobDone;
-    quint64 added = 0;
-    quint64 done = 0;
-    bool closed = false;
-    ThreadPool worker;  // must be the last member: it is destroyed first, and its jobs use the others
+    std::mutex m_mutex;  // guards the members below; also held while m_worker gets a job, so that jobs keep their order
+    std::condition_variable m_jobDone;
+    quint64 m_added = 0;
+    quint64 m_done = 0;
+    bool m_closed = false;
+    ThreadPool m_worker;  // must be the last member: it is destroyed first, and its jobs use the others
 };
 extern template class Singleton<AsyncTaskQueue>;

@@ -16,8 +16,8 @@ static void closeAtProcessEnd(const QWeakPointer<ProduceQueue>& held) {
 }
 
 Consumer::Consumer(QSharedPointer<ProduceQueue> queue, std::function<void(int)> work)
-    : queue(std::move(queue)), work(std::move(work)) {
-    if (this->queue->isFirstConsumer()) closeAtProcessEnd(this->queue);
+    : m_queue(std::move(queue)), m_work(std::move(work)) {
+    if (m_queue->isFirstConsumer()) closeAtProcessEnd(m_queue);
 }
 
 Consumer::~Consumer() {
@@ -25,17 +25,17 @@ Consumer::~Consumer() {
     wait();
 }
 
-void Consumer::stop() { queue->stop(*this); }
+void Consumer::stop() { m_queue->stop(*this); }
 
 void Consumer::run() {
-    while (queue->take(*this)) {
+    while (m_queue->take(*this)) {
         try {
-            work(current);
+            m_work(m_current);
         } catch (const std::exception& error) {
             CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming() << ", err = " << error.what();
         } catch (...) {
             CLOUD_LOG(level::error) << " the work on a task threw, id = " << consuming();
         }
-        queue->finished(*this);
+        m_queue->finished(*this);
     }
 }

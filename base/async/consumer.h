@@ -16,7 +16,7 @@ public:
     Consumer(QSharedPointer<ProduceQueue> queue, std::function<void(int)> work);
     ~Consumer() override;
 
-    int consuming() const { return current; }  // the id that it is working on, or -1
+    int consuming() const { return m_current; }  // the id that it is working on, or -1
     // Returns at once. The thread ends after its current id; QThread::wait(limit) tells whether it has ended.
     void stop();
 
@@ -25,10 +25,10 @@ protected:
 
 private:
     friend class ProduceQueue;
-    const QSharedPointer<ProduceQueue> queue;
-    const std::function<void(int)> work;
-    std::atomic<int> current{-1};
-    // The queue's mutex guards `turn` and `stopped`.
-    QString turn;  // the current id as a key of the queue's Turns; empty while idle and after stop()
-    bool stopped = false;
+    const QSharedPointer<ProduceQueue> m_queue;
+    const std::function<void(int)> m_work;
+    std::atomic<int> m_current{-1};
+    // The queue's mutex guards m_turn and m_stopped.
+    QString m_turn;  // the current id as a key of the queue's Turns; empty while idle and after stop()
+    bool m_stopped = false;
 };

@@ -26,8 +26,8 @@ public:
 
     void append(const QList<int>& ids);
     void remove(const QVector<int>& ids);
-    void removeAll() { turns.clear(); }
-    int places() const { return turns.places().all(); }  // how many consumers can work at the same time
+    void removeAll() { m_turns.clear(); }
+    int places() const { return m_turns.places().all(); }  // how many consumers can work at the same time
 
     // From now on no consumer gets another id. The work on their current ids goes on to its end.
     void close();
@@ -39,12 +39,12 @@ private:
     bool take(Consumer& consumer);  // waits for an id; false if the consumer was stopped or the queue closed
     void finished(Consumer& consumer);
     void stop(Consumer& consumer);
-    void endTurn(Consumer& consumer);  // The caller holds `mutex`.
+    void endTurn(Consumer& consumer);  // The caller holds m_mutex.
 
-    cloudcore::Turns turns;
-    mutable std::mutex mutex;  // guards the members below, and `turn` and `stopped` of the consumers
-    mutable std::condition_variable idle;
-    int working = 0;
-    bool hasConsumer = false;
-    bool closed = false;
+    cloudcore::Turns m_turns;
+    mutable std::mutex m_mutex;  // guards the members below, and m_turn and m_stopped of the consumers
+    mutable std::condition_variable m_idle;
+    int m_working = 0;
+    bool m_hasConsumer = false;
+    bool m_closed = false;
 };

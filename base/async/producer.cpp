@@ -1,5 +1,5 @@
 #include "base/async/producer.h"
 
-Producer::Producer(QSharedPointer<ProduceQueue> queue) : ids(std::move(queue)) {}
+Producer::Producer(QSharedPointer<ProduceQueue> queue) : m_ids(std::move(queue)) {}
 
-void Producer::produce(int id) { ids->append({id}); }
+void Producer::produce(int id) { m_ids->append({id}); }

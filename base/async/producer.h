@@ -11,11 +11,11 @@ public:
     explicit Producer(QSharedPointer<ProduceQueue> queue);
 
     void produce(int id);
-    void produce(const QList<int>& list) { ids->append(list); }
-    void remove(const QVector<int>& list) { ids->remove(list); }  // has no effect on ids that a consumer has taken
-    void removeAll() { ids->removeAll(); }
-    QSharedPointer<ProduceQueue> queue() const { return ids; }
+    void produce(const QList<int>& list) { m_ids->append(list); }
+    void remove(const QVector<int>& list) { m_ids->remove(list); }  // has no effect on ids that a consumer has taken
+    void removeAll() { m_ids->removeAll(); }
+    QSharedPointer<ProduceQueue> queue() const { return m_ids; }
 
 private:
-    const QSharedPointer<ProduceQueue> ids;
+    const QSharedPointer<ProduceQueue> m_ids;
 };

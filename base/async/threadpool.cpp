@@ -74,21 +74,21 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
 
 ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name,
                        StartThread start)
-    : minNumThreads(minNumThreads),
-      idleWaitMs(idleWaitMs),
-      name(name ? name : "boostThreadPool"),
-      startThread(std::move(start)),
-      maxNumThreads(std::max(minNumThreads, maxNumThreads)) {
+    : m_minNumThreads(minNumThreads),
+      m_idleWaitMs(idleWaitMs),
+      m_name(name ? name : "boostThreadPool"),
+      m_startThread(std::move(start)),
+      m_maxNumThreads(std::max(minNumThreads, maxNumThreads)) {
     for (unsigned index = 0; index < minNumThreads; ++index) {
         try {
-            Lock lock(mutex);
+            Lock lock(m_mutex);
             startWorker(Kind::Permanent);
         } catch (const boost::thread_resource_error& error) {
             CLOUD_LOG_PLAIN(level::error)
-                << "ThreadPool constructor create_thread failed, threadName=" << this->name << ", index=" << index
+                << "ThreadPool constructor create_thread failed, threadName=" << m_name << ", index=" << index
                 << ", minNumThreads=" << minNumThreads << ", err=" << error.what();
         } catch (const std::exception& error) {
-            CLOUD_LOG_PLAIN(level::error) << "ThreadPool constructor create_thread exception, threadName=" << this->name
+            CLOUD_LOG_PLAIN(level::error) << "ThreadPool constructor create_thread exception, threadName=" << m_name
                                           << ", index=" << index << ", err=" << error.what();
         }
     }
@@ -103,51 +103,51 @@ int ThreadPool::enqueue(std::function<void()> task) {
     int result = NoWorkerNeeded;
     std::string failure;
     {
-        std::lock_guard lock(mutex);
-        if (stopping) return NoWorkerNeeded;
-        queue.push_back(std::move(task));
+        std::lock_guard lock(m_mutex);
+        if (m_stopping) return NoWorkerNeeded;
+        m_queue.push_back(std::move(task));
         if (needsWorker()) result = addWorker(failure);
-        // Notify before the unlock: as soon as the job has run, the owner may destroy the pool, and jobQueued with it.
-        jobQueued.notify_one();
+        // Notify before the unlock: as soon as the job has run, the owner may destroy the pool and m_jobQueued.
+        m_jobQueued.notify_one();
     }
     if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
     return result;
 }
 
 bool ThreadPool::isStopped() const {
-    std::lock_guard lock(mutex);
-    return stopping;
+    std::lock_guard lock(m_mutex);
+    return m_stopping;
 }
 
 bool ThreadPool::needsWorker() const {
-    const std::size_t demand = static_cast<std::size_t>(running) + queue.size();
-    return workers.size() < maxNumThreads && demand > workers.size() && !stopping;
+    const std::size_t demand = static_cast<std::size_t>(m_running) + m_queue.size();
+    return m_workers.size() < m_maxNumThreads && demand > m_workers.size() && !m_stopping;
 }
 
 int ThreadPool::addWorker(std::string& failure) {
-    if (failStreak > 0 && steady_clock::now() - lastFailure < creationDelay(failStreak))
+    if (m_failStreak > 0 && steady_clock::now() - m_lastFailure < creationDelay(m_failStreak))
         return CreationBacksOff;  // ThreadRetries will ask again
 
     const auto failed = [&](const char* how) -> std::ostringstream {
-        ++failStreak;
-        lastFailure = steady_clock::now();
-        ThreadRetries::instance().askAt(lastFailure + creationDelay(failStreak), *this);
+        ++m_failStreak;
+        m_lastFailure = steady_clock::now();
+        ThreadRetries::instance().askAt(m_lastFailure + creationDelay(m_failStreak), *this);
         std::ostringstream text;
-        text << "ThreadPool::enqueue create_thread " << how << ", threadName=" << name;
+        text << "ThreadPool::enqueue create_thread " << how << ", threadName=" << m_name;
         return text;
     };
     try {
         startWorker(Kind::Added);
-        failStreak = 0;
+        m_failStreak = 0;
         return WorkerStarted;
     } catch (const boost::thread_resource_error& error) {
         auto text = failed("failed");
-        text << ", maxNumThreads=" << maxNumThreads << ", currentThreads=" << workers.size()
-             << ", taskSize=" << queue.size() << ", failStreak=" << failStreak << ", err=" << error.what();
+        text << ", maxNumThreads=" << m_maxNumThreads << ", currentThreads=" << m_workers.size()
+             << ", taskSize=" << m_queue.size() << ", failStreak=" << m_failStreak << ", err=" << error.what();
         failure = text.str();
     } catch (const std::exception& error) {
         auto text = failed("exception");
-        text << ", failStreak=" << failStreak << ", err=" << error.what();
+        text << ", failStreak=" << m_failStreak << ", err=" << error.what();
         failure = text.str();
     }
     return CreationBacksOff;
@@ -156,7 +156,7 @@ int ThreadPool::addWorker(std::string& failure) {
 void ThreadPool::addWorkers() {
     std::string failure;
     {
-        std::lock_guard lock(mutex);
+        std::lock_guard lock(m_mutex);
         while (needsWorker() && addWorker(failure) == WorkerStarted) continue;
     }
     if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
@@ -174,47 +174,47 @@ void ThreadPool::startWorker(Kind kind) {
     // Starts the thread of ThreadRetries before the first worker: later the system might refuse it. The constructor of
     // the pool would be too early, because some pools are created while the library loads.
     ThreadRetries::instance().prepare();
-    workers.emplace_back();
-    const auto self = std::prev(workers.end());
+    m_workers.emplace_back();
+    const auto self = std::prev(m_workers.end());
     try {
-        *self = startThread([this, kind, self] { work(kind, self); });
+        *self = m_startThread([this, kind, self] { work(kind, self); });
     } catch (...) {
-        workers.erase(self);
+        m_workers.erase(self);
         throw;
     }
 }
 
 void ThreadPool::work(Kind kind, Workers::iterator self) {
-    if (!name.empty()) {
+    if (!m_name.empty()) {
         std::ostringstream full;
-        full << name << ":" << std::hex << currentThreadId();
+        full << m_name << ":" << std::hex << currentThreadId();
         setCurrentThreadName(full.str().c_str());
     }
     poolOfThisThread = this;
-    Lock lock(mutex);
+    Lock lock(m_mutex);
     while (waitForJob(lock, kind)) runNextJob(lock);
     leave(lock, self);
 }
 
 bool ThreadPool::waitForJob(Lock& lock, Kind kind) {
-    const auto called = [this] { return stopping || !queue.empty() || hasTooManyWorkers(); };
+    const auto called = [this] { return m_stopping || !m_queue.empty() || hasTooManyWorkers(); };
     if (kind == Kind::Permanent)
-        jobQueued.wait(lock, called);
+        m_jobQueued.wait(lock, called);
     else
-        jobQueued.wait_for(lock, milliseconds(idleWaitMs == 0 ? 500 : idleWaitMs), called);
-    return !stopping && !queue.empty() && !hasTooManyWorkers();
+        m_jobQueued.wait_for(lock, milliseconds(m_idleWaitMs == 0 ? 500 : m_idleWaitMs), called);
+    return !m_stopping && !m_queue.empty() && !hasTooManyWorkers();
 }
 
 void ThreadPool::runNextJob(Lock& lock) {
-    auto job = std::move(queue.front());
-    queue.pop_front();
-    ++running;
+    auto job = std::move(m_queue.front());
+    m_queue.pop_front();
+    ++m_running;
     lock.unlock();
     runCaught(std::move(job));
     lock.lock();
-    --running;
+    --m_running;
     // Notifies also if one job still runs: it may have called ProcessEnd::begin(), which waits for the other jobs.
-    if (running <= 1) becameIdle.notify_all();
+    if (m_running <= 1) m_becameIdle.notify_all();
 }
 
 // Runs the job, and destroys it before it counts as done. So the pool's owner can wait for the job, and then destroy
@@ -227,17 +227,17 @@ void ThreadPool::runCaught(std::function<void()> job) const {
         const auto last = std::move(job);
         if (last) last();
     } catch (const std::exception& error) {
-        CLOUD_LOG(level::error) << " a job threw, threadName=" << name << ", err=" << error.what();
+        CLOUD_LOG(level::error) << " a job threw, threadName=" << m_name << ", err=" << error.what();
     } catch (...) {
-        CLOUD_LOG(level::error) << " a job threw, threadName=" << name;
+        CLOUD_LOG(level::error) << " a job threw, threadName=" << m_name;
     }
 }
 
 // Ends a worker. It joins the worker that ended before it, so at most one ended thread is left to join.
 void ThreadPool::leave(Lock& lock, Workers::iterator self) {
     Workers previous;
-    previous.swap(left);
-    left.splice(left.end(), workers, self);
+    previous.swap(m_left);
+    m_left.splice(m_left.end(), m_workers, self);
     lock.unlock();
     {
         std::lock_guard calls(stopCalls().mutex);
@@ -254,11 +254,11 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     {
         // These jobs are destroyed after the unlock, because the destructors of objects in them may call the pool.
         std::deque<std::function<void()>> discarded;
-        std::lock_guard lock(mutex);
-        stopping = true;
-        discarded.swap(queue);
-        jobQueued.notify_all();
-        becameIdle.notify_all();
+        std::lock_guard lock(m_mutex);
+        m_stopping = true;
+        discarded.swap(m_queue);
+        m_jobQueued.notify_all();
+        m_becameIdle.notify_all();
     }
     StopCalls& all = stopCalls();
     std::unique_lock lock(all.mutex);
@@ -266,9 +266,9 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     const auto call = all.calls.insert(all.calls.end(), {self, poolOfThisThread, this});
     all.changed.notify_all();
     const bool haveEnded = all.changed.wait_until(lock, deadline, [&] {
-        std::lock_guard ownLock(mutex);
-        if (whom == WaitFor::Everyone) return workers.empty();
-        return std::all_of(workers.begin(), workers.end(), [&](const boost::thread& worker) {
+        std::lock_guard ownLock(m_mutex);
+        if (whom == WaitFor::Everyone) return m_workers.empty();
+        return std::all_of(m_workers.begin(), m_workers.end(), [&](const boost::thread& worker) {
             return worker.get_id() == self || (poolOfThisThread && all.leadsTo(poolOfThisThread, worker.get_id()));
         });
     });
@@ -282,15 +282,15 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
 void ThreadPool::endWithProcess() {
     ProcessEnd::atEnd(ProcessEnd::AwaitWork, [this] {
         {
-            std::unique_lock lock(mutex);
+            std::unique_lock lock(m_mutex);
             const int own = poolOfThisThread == this ? 1 : 0;
-            becameIdle.wait_for(lock, ProcessEnd::timeLeft(),
-                                [&] { return stopping || (running == own && queue.empty()); });
+            m_becameIdle.wait_for(lock, ProcessEnd::timeLeft(),
+                                  [&] { return m_stopping || (m_running == own && m_queue.empty()); });
             // Before the unlock: otherwise the pool could still accept a job, and stop() would then discard it.
-            stopping = true;
+            m_stopping = true;
         }
         if (stop(ProcessEnd::timeLeft())) return;
-        CLOUD_LOG(level::warning) << " background jobs still run while the process ends, threadName=" << name;
+        CLOUD_LOG(level::warning) << " background jobs still run while the process ends, threadName=" << m_name;
         ProcessEnd::leaveRunning([this] { return stop(milliseconds::zero()); });
     });
 }
@@ -304,43 +304,43 @@ ThreadPool& ThreadPool::ofProcess(unsigned minNumThreads, unsigned maxNumThreads
 void ThreadPool::joinLeft() {
     Workers ended;
     {
-        std::lock_guard lock(mutex);
-        ended.swap(left);
+        std::lock_guard lock(m_mutex);
+        ended.swap(m_left);
     }
     for (boost::thread& worker : ended) worker.join();
 }
 
 void ThreadPool::waitForIdle() {
-    Lock lock(mutex);
-    becameIdle.wait(lock, [this] { return isIdle(); });
+    Lock lock(m_mutex);
+    m_becameIdle.wait(lock, [this] { return isIdle(); });
 }
 
 bool ThreadPool::waitForIdle(milliseconds limit) {
-    Lock lock(mutex);
-    return becameIdle.wait_for(lock, limit, [this] { return isIdle(); });
+    Lock lock(m_mutex);
+    return m_becameIdle.wait_for(lock, limit, [this] { return isIdle(); });
 }
 
 unsigned ThreadPool::maxThreads() const {
-    std::lock_guard lock(mutex);
-    return maxNumThreads;
+    std::lock_guard lock(m_mutex);
+    return m_maxNumThreads;
 }
 
 void ThreadPool::setMaxThreads(int number) {
     {
-        std::lock_guard lock(mutex);
-        if (number < 0 || unsigned(number) < minNumThreads) return;
-        maxNumThreads = unsigned(number);
-        jobQueued.notify_all();  // surplus workers wake up and end
+        std::lock_guard lock(m_mutex);
+        if (number < 0 || unsigned(number) < m_minNumThreads) return;
+        m_maxNumThreads = unsigned(number);
+        m_jobQueued.notify_all();  // surplus workers wake up and end
     }
     addWorkers();
 }
 
 int ThreadPool::threadCount() const {
-    std::lock_guard lock(mutex);
-    return int(workers.size());
+    std::lock_guard lock(m_mutex);
+    return int(m_workers.size());
 }
 
 int ThreadPool::waitingCount() const {
-    std::lock_guard lock(mutex);
-    return int(queue.size());
+    std::lock_guard lock(m_mutex);
+    return int(m_queue.size());
 }

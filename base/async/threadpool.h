@@ -78,15 +78,15 @@ private:
     using Workers = std::list<boost::thread>;
     using Lock = std::unique_lock<std::mutex>;
 
-    // The caller of the functions in this block holds `mutex`.
+    // The caller of the functions in this block holds m_mutex.
     void startWorker(Kind kind);  // throws if the thread can't be created
     bool needsWorker() const;
     int addWorker(std::string& failure);  // if the system refuses the thread, ThreadRetries asks again later
-    bool hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
+    bool hasTooManyWorkers() const { return m_workers.size() > m_maxNumThreads; }
     bool waitForJob(Lock& lock, Kind kind);  // false: the worker has to end
     void runNextJob(Lock& lock);
     void leave(Lock& lock, Workers::iterator self);
-    bool isIdle() const { return running == 0 && (queue.empty() || stopping); }
+    bool isIdle() const { return m_running == 0 && (m_queue.empty() || m_stopping); }
 
     void addWorkers();                             // as many as the jobs need
     void work(Kind kind, Workers::iterator self);  // what each worker thread runs
@@ -95,20 +95,20 @@ private:
     bool stopUntil(std::chrono::steady_clock::time_point deadline, WaitFor whom = WaitFor::Others);
     void joinLeft();
 
-    const unsigned minNumThreads;
-    const int idleWaitMs;
-    const std::string name;
-    const StartThread startThread;
+    const unsigned m_minNumThreads;
+    const int m_idleWaitMs;
+    const std::string m_name;
+    const StartThread m_startThread;
 
-    mutable std::mutex mutex;  // guards everything below
-    unsigned maxNumThreads;
-    std::condition_variable jobQueued;  // notified also if workers have to end
-    std::condition_variable becameIdle;
-    Workers workers;
-    Workers left;  // the worker that ended last, until another thread joins it
-    std::deque<std::function<void()>> queue;
-    int running = 0;
-    bool stopping = false;
-    int failStreak = 0;
-    std::chrono::steady_clock::time_point lastFailure;
+    mutable std::mutex m_mutex;  // guards everything below
+    unsigned m_maxNumThreads;
+    std::condition_variable m_jobQueued;  // notified also if workers have to end
+    std::condition_variable m_becameIdle;
+    Workers m_workers;
+    Workers m_left;  // the worker that ended last, until another thread joins it
+    std::deque<std::function<void()>> m_queue;
+    int m_running = 0;
+    bool m_stopping = false;
+    int m_failStreak = 0;
+    std::chrono::steady_clock::time_point m_lastFailure;
 };

@@ -51,10 +51,10 @@ ThreadRetries& ThreadRetries::instance() {
 }
 
 void ThreadRetries::prepare() {
-    std::lock_guard lock(mutex);
-    if (thread.joinable() || isEnding) return;
+    std::lock_guard lock(m_mutex);
+    if (m_thread.joinable() || m_isEnding) return;
     try {
-        thread = std::thread([this] { run(); });
+        m_thread = std::thread([this] { run(); });
     } catch (const std::system_error&) {
         // The next call of prepare() tries again.
     }
@@ -62,45 +62,45 @@ void ThreadRetries::prepare() {
 
 void ThreadRetries::askAt(Clock::time_point time, ThreadPool& pool) {
     prepare();
-    std::lock_guard lock(mutex);
-    due[&pool] = time;
-    changed.notify_all();
+    std::lock_guard lock(m_mutex);
+    m_due[&pool] = time;
+    m_changed.notify_all();
 }
 
 void ThreadRetries::forget(const ThreadPool& pool) {
-    std::unique_lock lock(mutex);
-    due.erase(const_cast<ThreadPool*>(&pool));
-    changed.wait(lock, [&] { return asked != &pool; });
+    std::unique_lock lock(m_mutex);
+    m_due.erase(const_cast<ThreadPool*>(&pool));
+    m_changed.wait(lock, [&] { return m_asked != &pool; });
 }
 
 void ThreadRetries::end() {
     {
-        std::lock_guard lock(mutex);
-        isEnding = true;
-        changed.notify_all();
+        std::lock_guard lock(m_mutex);
+        m_isEnding = true;
+        m_changed.notify_all();
     }
-    if (thread.joinable()) thread.join();
+    if (m_thread.joinable()) m_thread.join();
 }
 
 void ThreadRetries::run() {
     setCurrentThreadName("threadretries");
-    std::unique_lock lock(mutex);
-    while (!isEnding) {
-        const auto next =
-            std::min_element(due.begin(), due.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
-        if (next == due.end()) {
-            changed.wait(lock);
+    std::unique_lock lock(m_mutex);
+    while (!m_isEnding) {
+        const auto next = std::min_element(m_due.begin(), m_due.end(),
+                                           [](const auto& a, const auto& b) { return a.second < b.second; });
+        if (next == m_due.end()) {
+            m_changed.wait(lock);
         } else if (const Clock::time_point time = next->second; time > Clock::now()) {
-            changed.wait_until(lock, time);
+            m_changed.wait_until(lock, time);
         } else {
             ThreadPool& pool = *next->first;
-            due.erase(next);
-            asked = &pool;
+            m_due.erase(next);
+            m_asked = &pool;
             lock.unlock();
             pool.addWorkers();
             lock.lock();
-            asked = nullptr;
-            changed.notify_all();
+            m_asked = nullptr;
+            m_changed.notify_all();
         }
     }
 }

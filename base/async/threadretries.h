@@ -35,10 +35,10 @@ private:
     void run();
     void end();
 
-    std::mutex mutex;  // guards everything below; unlocked during ThreadPool::addWorkers()
-    std::condition_variable changed;
-    std::map<ThreadPool*, Clock::time_point> due;
-    const ThreadPool* asked = nullptr;
-    bool isEnding = false;
-    std::thread thread;
+    std::mutex m_mutex;  // guards everything below; unlocked during ThreadPool::addWorkers()
+    std::condition_variable m_changed;
+    std::map<ThreadPool*, Clock::time_point> m_due;
+    const ThreadPool* m_asked = nullptr;
+    bool m_isEnding = false;
+    std::thread m_thread;
 };

@@ -29,27 +29,27 @@ QString DbBase::dataFolder() {
 }
 
 DbBase::DbBase(const QString& name, const QString& password, const QString& folder)
-    : connection(connectionOf(name, folder)), password(password) {
+    : connection(connectionOf(name, folder)), m_password(password) {
     start();
 }
 
 void DbBase::makeTables(std::function<bool()> makeAll) {
-    make = std::move(makeAll);
+    m_make = std::move(makeAll);
     start();
 }
 
 void DbBase::start() const {
     const auto lock = hold();
-    isStarting = true;
-    isReady = connection->open(password) ? !make || make() : !connection->mayOpenLater();
-    isStarting = false;
+    m_isStarting = true;
+    m_isReady = connection->open(m_password) ? !m_make || m_make() : !connection->mayOpenLater();
+    m_isStarting = false;
 }
 
 // While a table is missing, each use of the store calls this. So it must be quick, and only tries again if the disk may
-// have room. It doesn't try within a transaction: a rollback would remove the new tables, but isReady would stay true.
+// have room. It doesn't try within a transaction: a rollback would remove the new tables, but leave m_isReady true.
 void DbBase::tryAgain() const {
     const auto lock = hold();
-    if (!isReady && !isStarting && connection->level() == 0 && mayHaveRoom()) start();
+    if (!m_isReady && !m_isStarting && connection->level() == 0 && mayHaveRoom()) start();
 }
 
 DbBase::FileLock DbBase::holdFile(const QString& name, const QString& folder) {
@@ -79,17 +79,17 @@ QStringList DbBase::tables() const {
 }
 
 DbTransaction::DbTransaction(DbBase& store)
-    : store(store), level(store.transaction() ? store.connection->level() : 0) {}
+    : m_store(store), m_level(store.transaction() ? store.connection->level() : 0) {}
 
 bool DbTransaction::commit() {
     if (!hasBegun()) return false;
     endInner();
-    level = 0;
-    return store.commit();
+    m_level = 0;
+    return m_store.commit();
 }
 
 // Reads level() only once: after the last rollback(), it may count another thread's transactions.
 void DbTransaction::endTo(int outerLevel) {
     if (!hasBegun()) return;
-    for (int open = store.connection->level() - outerLevel; open > 0; --open) store.rollback();
+    for (int open = m_store.connection->level() - outerLevel; open > 0; --open) m_store.rollback();
 }

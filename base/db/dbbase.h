@@ -25,7 +25,7 @@ public:
     bool isOpen() const { return connection->isOpen(); }
     // True while the file can't be opened yet or a table isn't complete, for example because the disk is full. Later
     // uses of the store try again. False also after a final failure, such as a wrong password.
-    bool isUnfinished() const { return !isReady; }
+    bool isUnfinished() const { return !m_isReady; }
     SqlDatabase db() const {
         getReady();
         return SqlDatabase(connection);
@@ -86,16 +86,16 @@ protected:
 
 private:
     void getReady() const {
-        if (!isReady) tryAgain();
+        if (!m_isReady) tryAgain();
     }
     void tryAgain() const;
     void start() const;
 
-    const QString password;
-    std::function<bool()> make;
-    mutable std::atomic<bool> isReady{false};
-    // True while start() runs, so that `make`, which uses the store, doesn't begin another start().
-    mutable bool isStarting = false;
+    const QString m_password;
+    std::function<bool()> m_make;
+    mutable std::atomic<bool> m_isReady{false};
+    // True while start() runs, so that m_make, which uses the store, doesn't begin another start().
+    mutable bool m_isStarting = false;
 };
 
 // A transaction that is undone on destruction, unless commit() was called. commit() undoes inner transactions that are
@@ -103,20 +103,20 @@ private:
 class CLOUD_API DbTransaction {
 public:
     explicit DbTransaction(DbBase& store);
-    ~DbTransaction() { endTo(level - 1); }
+    ~DbTransaction() { endTo(m_level - 1); }
     DbTransaction(const DbTransaction&) = delete;
     DbTransaction& operator=(const DbTransaction&) = delete;
 
-    bool hasBegun() const { return level > 0; }
+    bool hasBegun() const { return m_level > 0; }
     [[nodiscard]] bool commit();
     // Undoes inner transactions that are still open. This transaction stays open.
-    void endInner() { endTo(level); }
+    void endInner() { endTo(m_level); }
 
 private:
     void endTo(int outerLevel);
 
-    DbBase& store;
-    int level;  // 1 for an outermost transaction; 0: it hasn't begun, or has ended
+    DbBase& m_store;
+    int m_level;  // 1 for an outermost transaction; 0: it hasn't begun, or has ended
 };
 
 // Writes all records in one transaction. Returns false if a record couldn't be written. The others are still committed,

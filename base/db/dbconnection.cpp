@@ -175,11 +175,11 @@ bool hasFoundNoRoom(int code) {
 
 DbConnection::Statement::~Statement() { sqlite3_finalize(prepared); }
 
-DbConnection::DbConnection(const QString& path) : path(path), idle(keptStatements) {}
+DbConnection::DbConnection(const QString& path) : m_path(path), m_idle(keptStatements) {}
 
 DbConnection::~DbConnection() {
-    idle.clear();
-    sqlite3_close(handle);
+    m_idle.clear();
+    sqlite3_close(m_handle);
 }
 
 std::shared_ptr<DbConnection> DbConnection::of(const QString& path) {
@@ -195,27 +195,27 @@ void DbConnection::setPatience(std::chrono::milliseconds time) { patienceMs = st
 
 bool DbConnection::open(const QString& password) {
     std::lock_guard lock(*this);
-    if (opened) return true;
-    opened = openLocked(password);
-    if (!opened) close();
-    return opened;
+    if (m_opened) return true;
+    m_opened = openLocked(password);
+    if (!m_opened) close();
+    return m_opened;
 }
 
 void DbConnection::close() {
-    sqlite3_close(handle);
-    handle = nullptr;
+    sqlite3_close(m_handle);
+    m_handle = nullptr;
 }
 
 bool DbConnection::openLocked(const QString& password) {
     if (password.isEmpty()) return fails("open without a password", SQLITE_AUTH);
-    makePrivateFolder(QFileInfo(path).path());
-    finishReplacement(path);
-    const Disk disk = diskOf(path);
-    if (!keepLogOfEmptied(path)) {
-        openableLater = true;
+    makePrivateFolder(QFileInfo(m_path).path());
+    finishReplacement(m_path);
+    const Disk disk = diskOf(m_path);
+    if (!keepLogOfEmptied(m_path)) {
+        m_openableLater = true;
         return fails("open", SQLITE_CANTOPEN);
     }
-    const bool isNew = QFileInfo(path).size() == 0;
+    const bool isNew = QFileInfo(m_path).size() == 0;
     int code = isNew || disk.takesLog ? openWithPassword(password, isNew ? makeFirstPage : readFirstPage)
                                       : openWithoutLog(password);
     // NOTADB for a new file: another process has created it at the same moment, with another salt. So open it again.
@@ -223,38 +223,38 @@ bool DbConnection::openLocked(const QString& password) {
     // The processes that share a log also share a small file that is mapped into memory. If a full disk has no room for
     // that, this process takes the database for itself alone.
     if (code == SQLITE_IOERR_SHMSIZE) code = openWithPassword(password, readAlone);
-    if (!isNew && isDamaged(path, handle, code)) {
+    if (!isNew && isDamaged(m_path, m_handle, code)) {
         close();
-        replaceDamaged(path, password);
+        replaceDamaged(m_path, password);
         code = openWithPassword(password, readFirstPage);
     }
     // After SQLITE_CANTOPEN, a later try may succeed, too: a full disk may not even have had room for the database's
     // folder.
-    openableLater = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;
+    m_openableLater = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
                                 "; PRAGMA journal_size_limit=" + QByteArray::number(keptLogBytes);
-    sqlite3_exec(handle, settings.constData(), nullptr, nullptr, nullptr);
-    sqlite3_wal_hook(handle, &DbConnection::logHasGrown, this);
-    const bool hasLog = hasLogAfter(handle, disk.takesLog ? "PRAGMA journal_mode=WAL" : "PRAGMA journal_mode");
-    if (!hasLog) sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr);
+    sqlite3_exec(m_handle, settings.constData(), nullptr, nullptr, nullptr);
+    sqlite3_wal_hook(m_handle, &DbConnection::logHasGrown, this);
+    const bool hasLog = hasLogAfter(m_handle, disk.takesLog ? "PRAGMA journal_mode=WAL" : "PRAGMA journal_mode");
+    if (!hasLog) sqlite3_exec(m_handle, leaveLog, nullptr, nullptr, nullptr);
     // Without a log, SQLite writes a journal for each transaction, over the previous journal. FULL makes sure that a
     // power cut doesn't leave a mix of two journals. A disk that keeps old bytes until the new ones are complete
     // doesn't need FULL.
     const bool isSafe = hasLog || disk.keepsOldBytes;
-    sqlite3_exec(handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
+    sqlite3_exec(m_handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
-    sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
+    sqlite3_file_control(m_handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
     // Reading creates the log of a new file.
-    code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);
+    code = sqlite3_exec(m_handle, readFirstPage, nullptr, nullptr, nullptr);
     // CANTOPEN: SQLite found no free file descriptor for the log. It would crash later, when it has to empty the log.
     // So open() fails now, but may succeed later.
-    openableLater = (code & 0xFF) == SQLITE_CANTOPEN;
-    if (openableLater) return fails("open", code);
-    reserve(path + "-wal", reservedLogBytes);
+    m_openableLater = (code & 0xFF) == SQLITE_CANTOPEN;
+    if (m_openableLater) return fails("open", code);
+    reserve(m_path + "-wal", reservedLogBytes);
     // The file may come from an older version of this library, which reserved no room in it for a full disk.
-    if (!isNew) letFileGrow(handle);
+    if (!isNew) letFileGrow(m_handle);
     return true;
 }
 
@@ -265,58 +265,58 @@ int DbConnection::openWithoutLog(const QString& password) {
     const int code = openWithPassword(password, readAloneAtOnce);
     if ((code & 0xFF) == SQLITE_BUSY) return openWithPassword(password, readFirstPage);
     if (code != SQLITE_OK) return code;
-    if (sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr) != SQLITE_OK)
+    if (sqlite3_exec(m_handle, leaveLog, nullptr, nullptr, nullptr) != SQLITE_OK)
         return openWithPassword(password, readAlone);
-    waitForOthers(handle);
-    return sqlite3_exec(handle, readWithOthers, nullptr, nullptr, nullptr);
+    waitForOthers(m_handle);
+    return sqlite3_exec(m_handle, readWithOthers, nullptr, nullptr, nullptr);
 }
 
 int DbConnection::openWithPassword(const QString& password, const char* firstStep) {
     close();
     // Makes the files private, so that other users can't read them, or lock them and so block this process. A missing
     // file is created here: it must be private before SQLite creates the log with the same permissions.
-    if (QFile file(path); !file.exists()) openDirectly(file);
-    for (const char* part : {"", "-wal", "-shm"}) makePrivate(path + part);
-    // NOMUTEX: SQLite needs no lock of its own, because `mutex` guards every use of the handle.
+    if (QFile file(m_path); !file.exists()) openDirectly(file);
+    for (const char* part : {"", "-wal", "-shm"}) makePrivate(m_path + part);
+    // NOMUTEX: SQLite needs no lock of its own, because m_mutex guards every use of the handle.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
-    if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr)) return code;
-    sqlite3_extended_result_codes(handle, 1);
-    waitForOthers(handle);
+    if (const int code = sqlite3_open_v2(QFile::encodeName(m_path).constData(), &m_handle, flags, nullptr)) return code;
+    sqlite3_extended_result_codes(m_handle, 1);
+    waitForOthers(m_handle);
     // A new file gets room for its first changes. This must come before the first statement: reserve() opens and closes
     // the file, which would release the locks that SQLite has on it.
-    if (firstStep == makeFirstPage) reserve(path, growthBytes);
+    if (firstStep == makeFirstPage) reserve(m_path, growthBytes);
     const QByteArray key = password.toUtf8();
-    if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size())) return code;
-    return sqlite3_exec(handle, firstStep, nullptr, nullptr, nullptr);
+    if (const int code = sqlite3_key_v2(m_handle, "main", key.constData(), key.size())) return code;
+    return sqlite3_exec(m_handle, firstStep, nullptr, nullptr, nullptr);
 }
 
 bool DbConnection::fails(const char* what, int code) {
     // CANTOPEN in a transaction: SQLite found no free file descriptor for its rollback journal, which it writes if
     // there is no write-ahead log. Then the transaction can only be undone, as on a full disk.
     const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;
-    if (levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) doomed = true;
-    if (hasFoundNoRoom(code)) foundNoRoom = true;
+    if (m_levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) m_doomed = true;
+    if (hasFoundNoRoom(code)) m_foundNoRoom = true;
     const bool isUnreadable = (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_IOERR_READ;  // IOERR_READ: a bad sector
-    if (opened && isUnreadable) QFile(path + doubtSuffix).open(QIODevice::WriteOnly);
+    if (m_opened && isUnreadable) QFile(m_path + doubtSuffix).open(QIODevice::WriteOnly);
     // SQLite's message contains no private values: they are bound, and never part of the statement's text.
-    const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
-    CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what << " failed, code = " << code << ", "
-                              << (isLatest ? sqlite3_errmsg(handle) : sqlite3_errstr(code));
+    const bool isLatest = m_handle && sqlite3_extended_errcode(m_handle) == code;
+    CLOUD_LOG(level::warning) << " " << QFileInfo(m_path).fileName() << ": " << what << " failed, code = " << code
+                              << ", " << (isLatest ? sqlite3_errmsg(m_handle) : sqlite3_errstr(code));
     return false;
 }
 
-bool DbConnection::hasMadeRoom(int code) { return hasFoundNoRoom(code) && levels == 0 && makeRoom(); }
+bool DbConnection::hasMadeRoom(int code) { return hasFoundNoRoom(code) && m_levels == 0 && makeRoom(); }
 
 bool DbConnection::makeRoom() {
     // A large log is also shortened, because it may be what has filled the disk.
-    const bool isLarge = QFileInfo(path + "-wal").size() > keptLogBytes;
+    const bool isLarge = QFileInfo(m_path + "-wal").size() > keptLogBytes;
     const bool hasRoom = isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
-    if (hasRoom) letFileGrow(handle);
+    if (hasRoom) letFileGrow(m_handle);
     return hasRoom;
 }
 
 int DbConnection::logHasGrown(void* self, sqlite3* handle, const char* database, int pages) {
-    static_cast<DbConnection*>(self)->logPages = pages;
+    static_cast<DbConnection*>(self)->m_logPages = pages;
     if (pages >= checkpointPages) sqlite3_wal_checkpoint(handle, database);
     return SQLITE_OK;
 }
@@ -324,31 +324,31 @@ int DbConnection::logHasGrown(void* self, sqlite3* handle, const char* database,
 bool DbConnection::emptyLog() {
     std::lock_guard lock(*this);
     const bool isEmpty = endLog(SQLITE_CHECKPOINT_TRUNCATE);
-    if (isEmpty) reserve(path + "-wal", reservedLogBytes);
+    if (isEmpty) reserve(m_path + "-wal", reservedLogBytes);
     return isEmpty;
 }
 
 bool DbConnection::endLog(int checkpointMode) {
     std::lock_guard lock(*this);
-    if (!opened || levels > 0) return false;
-    sqlite3_busy_timeout(handle, 0);
-    const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, checkpointMode, nullptr, nullptr);
-    waitForOthers(handle);
-    if (code == SQLITE_OK) logPages = 0;
+    if (!m_opened || m_levels > 0) return false;
+    sqlite3_busy_timeout(m_handle, 0);
+    const int code = sqlite3_wal_checkpoint_v2(m_handle, nullptr, checkpointMode, nullptr, nullptr);
+    waitForOthers(m_handle);
+    if (code == SQLITE_OK) m_logPages = 0;
     return code == SQLITE_OK;
 }
 
 bool DbConnection::isRoomScarce() {
-    if (lookedForRoom.isValid() && !lookedForRoom.hasExpired(roomIsKnownMs)) return roomIsScarce;
-    lookedForRoom.start();
+    if (m_lookedForRoom.isValid() && !m_lookedForRoom.hasExpired(roomIsKnownMs)) return m_roomIsScarce;
+    m_lookedForRoom.start();
     VolumeSpace space;
-    const bool isScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
+    const bool isScarce = readVolumeSpace(m_path, space) && space.free < scarceRoom;
     // The highest number makes begin() move the log into the file now, while there is still room.
-    if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();
-    return roomIsScarce = isScarce;
+    if (isScarce && !m_roomIsScarce) m_logPages = std::numeric_limits<int>::max();
+    return m_roomIsScarce = isScarce;
 }
 
-bool DbConnection::isLost() const { return doomed || (levels > 0 && sqlite3_get_autocommit(handle)); }
+bool DbConnection::isLost() const { return m_doomed || (m_levels > 0 && sqlite3_get_autocommit(m_handle)); }
 
 bool DbConnection::isTransactionLost() {
     std::lock_guard lock(*this);
@@ -356,10 +356,10 @@ bool DbConnection::isTransactionLost() {
 }
 
 std::unique_ptr<DbConnection::Statement> DbConnection::take(const QString& text) {
-    if (Statement* kept = idle.take(text)) return std::unique_ptr<Statement>(kept);
+    if (Statement* kept = m_idle.take(text)) return std::unique_ptr<Statement>(kept);
     const QByteArray utf8 = text.toUtf8();
     sqlite3_stmt* prepared = nullptr;
-    const int code = sqlite3_prepare_v2(handle, utf8.constData(), utf8.size() + 1, &prepared, nullptr);
+    const int code = sqlite3_prepare_v2(m_handle, utf8.constData(), utf8.size() + 1, &prepared, nullptr);
     if (code != SQLITE_OK) fails("a statement", code);
     return prepared ? std::make_unique<Statement>(prepared) : nullptr;
 }
@@ -367,7 +367,7 @@ std::unique_ptr<DbConnection::Statement> DbConnection::take(const QString& text)
 void DbConnection::putBack(const QString& text, std::unique_ptr<Statement> statement) {
     sqlite3_reset(statement->prepared);
     sqlite3_clear_bindings(statement->prepared);
-    idle.insert(text, statement.release());
+    m_idle.insert(text, statement.release());
 }
 
 bool DbConnection::execute(const char* statement) {
@@ -382,34 +382,34 @@ bool DbConnection::execute(const char* statement) {
 
 bool DbConnection::begin() {
     lock();
-    if (levels == 0) {
+    if (m_levels == 0) {
         // When disk space is scarce, makes room before the transaction begins. If the transaction found the disk full,
         // it would be lost, and not every caller can repeat it. A short log stays: emptying it before each transaction
         // would take too long.
-        if (isRoomScarce() && logPages > usedLogPages) makeRoom();
+        if (isRoomScarce() && m_logPages > usedLogPages) makeRoom();
         // IMMEDIATE: waits here if another process is writing. Otherwise a write after a read could be refused.
-        if (!opened || !execute("BEGIN IMMEDIATE")) {
+        if (!m_opened || !execute("BEGIN IMMEDIATE")) {
             unlock();
             return false;
         }
     } else if (!isLost() && !execute("SAVEPOINT level")) {
         // The savepoint has failed, so the whole transaction will be undone. This level must be counted nevertheless:
         // otherwise its commit() or rollback() would end the outer transaction.
-        doomed = true;
+        m_doomed = true;
     }
-    ++levels;
+    ++m_levels;
     return true;
 }
 
 bool DbConnection::commit() {
     std::lock_guard lock(*this);
-    if (levels == 0) return false;
+    if (m_levels == 0) return false;
     bool done = !isLost();
-    if (levels > 1) {
-        if (done && !execute("RELEASE level")) done = !(doomed = true);
+    if (m_levels > 1) {
+        if (done && !execute("RELEASE level")) done = !(m_doomed = true);
     } else {
         if (done) done = execute("COMMIT");
-        if (!done && !sqlite3_get_autocommit(handle)) execute("ROLLBACK");
+        if (!done && !sqlite3_get_autocommit(m_handle)) execute("ROLLBACK");
     }
     endLevel();
     return done;
@@ -417,29 +417,29 @@ bool DbConnection::commit() {
 
 bool DbConnection::rollback() {
     std::lock_guard lock(*this);
-    if (levels == 0) return false;
+    if (m_levels == 0) return false;
     bool done = true;
-    if (levels > 1) {
+    if (m_levels > 1) {
         done = !isLost();
-        if (done && !(execute("ROLLBACK TO level") && execute("RELEASE level"))) done = !(doomed = true);
+        if (done && !(execute("ROLLBACK TO level") && execute("RELEASE level"))) done = !(m_doomed = true);
     } else {
-        done = sqlite3_get_autocommit(handle) || execute("ROLLBACK");
+        done = sqlite3_get_autocommit(m_handle) || execute("ROLLBACK");
     }
     endLevel();
     return done;
 }
 
 void DbConnection::endLevel() {
-    if (--levels == 0) {
-        doomed = false;
-        if (std::exchange(foundNoRoom, false)) makeRoom();  // so that the next attempt may succeed
+    if (--m_levels == 0) {
+        m_doomed = false;
+        if (std::exchange(m_foundNoRoom, false)) makeRoom();  // so that the next attempt may succeed
     }
     unlock();
 }
 
 int DbConnection::totalChanges() {
     std::lock_guard lock(*this);
-    return handle ? sqlite3_total_changes(handle) : 0;
+    return m_handle ? sqlite3_total_changes(m_handle) : 0;
 }
 
 // Committed changes are in the log, so only the log has to be written through to the disk. Other threads can use the
@@ -448,17 +448,17 @@ int DbConnection::totalChanges() {
 bool DbConnection::flush() {
     {
         std::lock_guard lock(*this);
-        if (!opened || levels > 0) return false;
-        if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;
+        if (!m_opened || m_levels > 0) return false;
+        if (!m_isLogOnDisk && !(m_isLogOnDisk = checkpoint())) return false;
     }
     // checkpoint() may have left changes in the log, so the log must reach the disk in any case. A database without a
     // log has a journal, and each transaction ends by emptying it. This must reach the disk, too: if a power cut brings
     // the old journal back, SQLite undoes the transaction.
-    return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");
+    return isOnDisk(m_path + "-wal") && isOnDisk(m_path + "-journal");
 }
 
 bool DbConnection::checkpoint() {
-    const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+    const int code = sqlite3_wal_checkpoint_v2(m_handle, nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
     if (code == SQLITE_BUSY) return false;  // another process is moving the log; the next flush() tries again
     return code == SQLITE_OK || fails("a flush", code);
 }

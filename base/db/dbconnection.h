@@ -35,21 +35,21 @@ public:
     // Opens the file, or creates a missing one. Does nothing if the file is open already. If the password doesn't fit,
     // the file stays untouched, the result is false, and every statement fails.
     bool open(const QString& password);
-    bool isOpen() const { return opened; }
+    bool isOpen() const { return m_opened; }
     // True if open() has failed but may succeed later: the disk was full, or the file couldn't be reached.
-    bool mayOpenLater() const { return openableLater; }
+    bool mayOpenLater() const { return m_openableLater; }
 
-    void lock() { mutex.lock(); }
-    bool try_lock() { return mutex.try_lock(); }
-    void unlock() { mutex.unlock(); }
-    bool isHeldHere() const { return mutex.isHeldHere(); }  // true if the calling thread has locked it
-    bool isWaitedFor() const { return mutex.isWaitedFor(); }
+    void lock() { m_mutex.lock(); }
+    bool try_lock() { return m_mutex.try_lock(); }
+    void unlock() { m_mutex.unlock(); }
+    bool isHeldHere() const { return m_mutex.isHeldHere(); }  // true if the calling thread has locked it
+    bool isWaitedFor() const { return m_mutex.isWaitedFor(); }
 
     bool begin();
     // Ends the innermost transaction. If the outermost one can't be written, it is undone as a whole: returns false.
     [[nodiscard]] bool commit();
     bool rollback();
-    int level() const { return levels; }
+    int level() const { return m_levels; }
     bool isTransactionLost();
     int totalChanges();
 
@@ -100,19 +100,19 @@ private:
     std::unique_ptr<Statement> take(const QString& text);
     void putBack(const QString& text, std::unique_ptr<Statement> statement);
 
-    const QString path;
-    FairMutex mutex;  // guards everything below
-    std::atomic<bool> opened{false}, openableLater{false};
-    sqlite3* handle = nullptr;
-    QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
-    int levels = 0;
-    bool doomed = false;  // the open transaction can only be undone
+    const QString m_path;
+    FairMutex m_mutex;  // guards everything below
+    std::atomic<bool> m_opened{false}, m_openableLater{false};
+    sqlite3* m_handle = nullptr;
+    QCache<QString, Statement> m_idle;  // prepared statements that nobody uses at the moment
+    int m_levels = 0;
+    bool m_doomed = false;  // the open transaction can only be undone
     // A write has found the disk full. False again after each transaction.
-    bool foundNoRoom = false;
+    bool m_foundNoRoom = false;
     // Pages in the log. The highest number means "unknown": an earlier process may have left some.
-    int logPages = std::numeric_limits<int>::max();
-    QElapsedTimer lookedForRoom;
-    bool roomIsScarce = false;
+    int m_logPages = std::numeric_limits<int>::max();
+    QElapsedTimer m_lookedForRoom;
+    bool m_roomIsScarce = false;
     // True once the disk has the log's directory entry. From then on flush() only has to write the log's own bytes.
-    bool isLogOnDisk = false;
+    bool m_isLogOnDisk = false;
 };

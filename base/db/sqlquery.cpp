@@ -18,12 +18,12 @@ QDateTime fromDbSeconds(qint64 seconds) { return localTime(qint64(static_cast<qu
 QString placeholders(int count) { return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0); }
 
 SqlQuery::Value& SqlQuery::nextValue() {
-    if (valuesWereUsed) {
+    if (m_valuesWereUsed) {
         finish();  // the last run's remaining rows can't be read without its values
-        values.clear();
+        m_values.clear();
     }
-    valuesWereUsed = false;
-    return values.emplace_back();
+    m_valuesWereUsed = false;
+    return m_values.emplace_back();
 }
 
 void SqlQuery::addBindValue(const QVariant& value) {
@@ -54,32 +54,32 @@ void SqlQuery::addBindValue(const QVariant& value) {
 
 bool SqlQuery::prepare(const QString& newText) {
     dropStatement();
-    values.clear();
-    text = newText;
-    std::lock_guard lock(*connection);
-    if (connection->isOpen()) statement = connection->take(text);
-    return statement != nullptr;
+    m_values.clear();
+    m_text = newText;
+    std::lock_guard lock(*m_connection);
+    if (m_connection->isOpen()) m_statement = m_connection->take(m_text);
+    return m_statement != nullptr;
 }
 
 void SqlQuery::dropStatement() {
     finish();
-    if (!statement) return;
-    std::lock_guard lock(*connection);
-    connection->putBack(text, std::move(statement));
+    if (!m_statement) return;
+    std::lock_guard lock(*m_connection);
+    m_connection->putBack(m_text, std::move(m_statement));
 }
 
 void SqlQuery::finish() {
-    if (rows == Rows::None) return;
-    rows = Rows::None;
-    sqlite3_reset(statement->prepared);
-    connection->unlock();
+    if (m_rows == Rows::None) return;
+    m_rows = Rows::None;
+    sqlite3_reset(m_statement->prepared);
+    m_connection->unlock();
 }
 
 bool SqlQuery::bindValues() {
-    sqlite3_stmt* target = statement->prepared;
-    if (static_cast<int>(values.size()) != sqlite3_bind_parameter_count(target)) return false;
+    sqlite3_stmt* target = m_statement->prepared;
+    if (static_cast<int>(m_values.size()) != sqlite3_bind_parameter_count(target)) return false;
     int place = 0, code = SQLITE_OK;
-    for (const Value& value : values) {
+    for (const Value& value : m_values) {
         ++place;
         // SQLITE_STATIC: the values stay in memory until the statement is reset, so SQLite needs no copy.
         if (const auto* number = std::get_if<qint64>(&value)) {
@@ -105,70 +105,70 @@ bool SqlQuery::bindValues() {
 bool SqlQuery::blockExec(const QString& newText) {
     if (!newText.isEmpty()) prepare(newText);
     finish();
-    lastId = 0;
-    changedRows = 0;
-    failed = true;  // stays true unless the statement runs
-    if (!statement) return false;
+    m_lastId = 0;
+    m_changedRows = 0;
+    m_failed = true;  // stays true unless the statement runs
+    if (!m_statement) return false;
 
-    std::lock_guard lock(*connection);
-    if (connection->isLost()) return false;  // already logged when the transaction was lost
-    valuesWereUsed = true;
+    std::lock_guard lock(*m_connection);
+    if (m_connection->isLost()) return false;  // already logged when the transaction was lost
+    m_valuesWereUsed = true;
     if (!bindValues()) return fails(SQLITE_RANGE);
 
-    int code = sqlite3_step(statement->prepared);
+    int code = sqlite3_step(m_statement->prepared);
     if (code != SQLITE_ROW && code != SQLITE_DONE) {
-        sqlite3_reset(statement->prepared);
-        if (connection->hasMadeRoom(code)) code = sqlite3_step(statement->prepared);
+        sqlite3_reset(m_statement->prepared);
+        if (m_connection->hasMadeRoom(code)) code = sqlite3_step(m_statement->prepared);
     }
     if (code == SQLITE_ROW) {
-        rows = Rows::FirstWaits;
-        connection->lock();  // until finish()
-        failed = false;
+        m_rows = Rows::FirstWaits;
+        m_connection->lock();  // until finish()
+        m_failed = false;
         return true;
     }
-    failed = code != SQLITE_DONE && !fails(code);
-    if (!failed) {
-        lastId = sqlite3_last_insert_rowid(connection->handle);
-        changedRows = sqlite3_stmt_readonly(statement->prepared) ? 0 : sqlite3_changes(connection->handle);
+    m_failed = code != SQLITE_DONE && !fails(code);
+    if (!m_failed) {
+        m_lastId = sqlite3_last_insert_rowid(m_connection->m_handle);
+        m_changedRows = sqlite3_stmt_readonly(m_statement->prepared) ? 0 : sqlite3_changes(m_connection->m_handle);
     }
-    sqlite3_reset(statement->prepared);
-    return !failed;
+    sqlite3_reset(m_statement->prepared);
+    return !m_failed;
 }
 
 bool SqlQuery::fails(int code) {
     // Logs only the verb and the table, as in "SELECT FROM Files". That is enough to find the statement, and it shows
     // no private values.
-    const int from = text.startsWith("SELECT ") ? text.indexOf(" FROM ") : -1;
-    const int words = text.section(' ', 1, 1) == "OR" ? 5 : 3;  // "INSERT OR IGNORE INTO table"
-    const QString what = from < 0 ? text.section(' ', 0, words - 1, QString::SectionSkipEmpty)
-                                  : "SELECT" + text.mid(from).section(' ', 0, 2);
-    return connection->fails(what.toUtf8().constData(), code);
+    const int from = m_text.startsWith("SELECT ") ? m_text.indexOf(" FROM ") : -1;
+    const int words = m_text.section(' ', 1, 1) == "OR" ? 5 : 3;  // "INSERT OR IGNORE INTO table"
+    const QString what = from < 0 ? m_text.section(' ', 0, words - 1, QString::SectionSkipEmpty)
+                                  : "SELECT" + m_text.mid(from).section(' ', 0, 2);
+    return m_connection->fails(what.toUtf8().constData(), code);
 }
 
 bool SqlQuery::next() {
-    if (rows == Rows::None) return false;
-    if (rows == Rows::FirstWaits) {
-        rows = Rows::Current;
+    if (m_rows == Rows::None) return false;
+    if (m_rows == Rows::FirstWaits) {
+        m_rows = Rows::Current;
         return true;
     }
-    const int code = sqlite3_step(statement->prepared);
+    const int code = sqlite3_step(m_statement->prepared);
     if (code == SQLITE_ROW) return true;
-    failed = code != SQLITE_DONE && !fails(code);
+    m_failed = code != SQLITE_DONE && !fails(code);
     finish();
     return false;
 }
 
 qint64 SqlQuery::longLongValue(int column) const {
-    return hasColumn(column) ? sqlite3_column_int64(statement->prepared, column) : 0;
+    return hasColumn(column) ? sqlite3_column_int64(m_statement->prepared, column) : 0;
 }
 
 QString SqlQuery::stringValue(int column) const {
     if (!hasColumn(column)) return {};
-    const auto* utf8 = reinterpret_cast<const char*>(sqlite3_column_text(statement->prepared, column));
-    const std::size_t size = utf8 ? sqlite3_column_bytes(statement->prepared, column) : 0;
+    const auto* utf8 = reinterpret_cast<const char*>(sqlite3_column_text(m_statement->prepared, column));
+    const std::size_t size = utf8 ? sqlite3_column_bytes(m_statement->prepared, column) : 0;
     if (size == 0) return {};
-    if (latestTexts.size() <= std::size_t(column)) latestTexts.resize(columnCount());
-    Text& latest = latestTexts[column];
+    if (m_latestTexts.size() <= std::size_t(column)) m_latestTexts.resize(columnCount());
+    Text& latest = m_latestTexts[column];
     if (latest.utf8.size() != size || std::memcmp(latest.utf8.data(), utf8, size) != 0) {
         latest.utf8.assign(utf8, size);
         latest.text = QString::fromUtf8(utf8, static_cast<int>(size));
@@ -180,13 +180,14 @@ QString SqlQuery::stringValue(int column) const {
 
 QVariant SqlQuery::value(int column) const {
     if (!hasColumn(column)) return {};
-    switch (sqlite3_column_type(statement->prepared, column)) {
+    switch (sqlite3_column_type(m_statement->prepared, column)) {
         case SQLITE_INTEGER: return longLongValue(column);
-        case SQLITE_FLOAT: return sqlite3_column_double(statement->prepared, column);
-        case SQLITE_TEXT: return sqlite3_column_bytes(statement->prepared, column) ? stringValue(column) : QString("");
+        case SQLITE_FLOAT: return sqlite3_column_double(m_statement->prepared, column);
+        case SQLITE_TEXT:
+            return sqlite3_column_bytes(m_statement->prepared, column) ? stringValue(column) : QString("");
         case SQLITE_BLOB: {
-            const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement->prepared, column));
-            return QByteArray(bytes, sqlite3_column_bytes(statement->prepared, column));
+            const auto* bytes = static_cast<const char*>(sqlite3_column_blob(m_statement->prepared, column));
+            return QByteArray(bytes, sqlite3_column_bytes(m_statement->prepared, column));
         }
         default: return {};
     }
@@ -194,8 +195,8 @@ QVariant SqlQuery::value(int column) const {
 
 bool SqlQuery::hasValueOf(int column, const SqlQuery& other, int place) const {
     if (!hasColumn(column)) return false;
-    const Value& wanted = other.values.at(std::size_t(place));
-    sqlite3_stmt* const row = statement->prepared;
+    const Value& wanted = other.m_values.at(std::size_t(place));
+    sqlite3_stmt* const row = m_statement->prepared;
     const int type = sqlite3_column_type(row, column);
     if (const auto* number = std::get_if<qint64>(&wanted))
         return type == SQLITE_INTEGER && sqlite3_column_int64(row, column) == *number;
@@ -207,12 +208,12 @@ bool SqlQuery::hasValueOf(int column, const SqlQuery& other, int place) const {
     return type == SQLITE_NULL && std::holds_alternative<std::monostate>(wanted);
 }
 
-int SqlQuery::columnCount() const { return statement ? sqlite3_column_count(statement->prepared) : 0; }
+int SqlQuery::columnCount() const { return m_statement ? sqlite3_column_count(m_statement->prepared) : 0; }
 
 QVariant SqlQuery::value(const QString& column) const {
-    if (rows != Rows::Current) return {};
+    if (m_rows != Rows::Current) return {};
     for (int i = 0; i < columnCount(); ++i)
-        if (column.compare(QLatin1String(sqlite3_column_name(statement->prepared, i)), Qt::CaseInsensitive) == 0)
+        if (column.compare(QLatin1String(sqlite3_column_name(m_statement->prepared, i)), Qt::CaseInsensitive) == 0)
             return value(i);
     return {};
 }

@@ -29,16 +29,16 @@ QString placeholders(int count);
 // Refers to a store's database, for creating queries. The file stays open as long as this object exists.
 class SqlDatabase {
 public:
-    explicit SqlDatabase(std::shared_ptr<DbConnection> connection) : connection(std::move(connection)) {}
+    explicit SqlDatabase(std::shared_ptr<DbConnection> connection) : m_connection(std::move(connection)) {}
 
 private:
     friend class SqlQuery;
-    std::shared_ptr<DbConnection> connection;
+    std::shared_ptr<DbConnection> m_connection;
 };
 
 class SqlQuery {
 public:
-    explicit SqlQuery(const SqlDatabase& database) : connection(database.connection) {}
+    explicit SqlQuery(const SqlDatabase& database) : m_connection(database.m_connection) {}
     ~SqlQuery() { dropStatement(); }
     SqlQuery(const SqlQuery&) = delete;
     SqlQuery& operator=(const SqlQuery&) = delete;
@@ -57,7 +57,7 @@ public:
     // An invalid QVariant becomes NULL.
     void addBindValue(const QVariant& value);
     // Binds the value that `other` has bound at this place, counted from 0.
-    void addValueOf(const SqlQuery& other, int place) { nextValue() = other.values.at(std::size_t(place)); }
+    void addValueOf(const SqlQuery& other, int place) { nextValue() = other.m_values.at(std::size_t(place)); }
 
     // Runs `text`, or the prepared statement if `text` is empty. Returns true if it ran, even if no row matched. The
     // values stay for another run. The first addBindValue() after a run drops them.
@@ -73,7 +73,7 @@ public:
     // failed.
     bool next();
     // True if running the query or reading a row has failed. Then rows may be missing.
-    bool hasFailed() const { return failed; }
+    bool hasFailed() const { return m_failed; }
     void finish();  // skips the remaining rows and releases the lock
 
     // Values of the current row. NULL is returned as 0 or an empty text, and by value() as an invalid QVariant. Columns
@@ -91,8 +91,8 @@ public:
 
     // About the last run: the id of the inserted row, and how many rows were inserted, changed or deleted. If an insert
     // was ignored (INSERT OR IGNORE), no row was changed, and the id is that of an earlier insert.
-    QVariant lastInsertId() const { return lastId; }
-    int numRowsAffected() const { return changedRows; }
+    QVariant lastInsertId() const { return m_lastId; }
+    int numRowsAffected() const { return m_changedRows; }
 
 private:
     using Value = std::variant<std::monostate, qint64, double, QString, QByteArray>;
@@ -107,16 +107,16 @@ private:
     bool bindValues();
     bool fails(int code);
     void dropStatement();
-    bool hasColumn(int column) const { return rows == Rows::Current && column >= 0; }
+    bool hasColumn(int column) const { return m_rows == Rows::Current && column >= 0; }
 
-    std::shared_ptr<DbConnection> connection;
-    QString text;
-    std::unique_ptr<DbConnection::Statement> statement;
-    std::vector<Value> values;
-    bool valuesWereUsed = false;
-    Rows rows = Rows::None;  // unless this is None, the query holds the database's lock
-    bool failed = false;
-    qint64 lastId = 0;
-    int changedRows = 0;
-    mutable std::vector<Text> latestTexts;  // one for each column
+    std::shared_ptr<DbConnection> m_connection;
+    QString m_text;
+    std::unique_ptr<DbConnection::Statement> m_statement;
+    std::vector<Value> m_values;
+    bool m_valuesWereUsed = false;
+    Rows m_rows = Rows::None;  // unless this is None, the query holds the database's lock
+    bool m_failed = false;
+    qint64 m_lastId = 0;
+    int m_changedRows = 0;
+    mutable std::vector<Text> m_latestTexts;  // one for each column
 };

@@ -151,13 +151,13 @@ public:
     // Returns the new row's id, or -1 if the insert failed or was ignored.
     int insert(DbBase& db, const Kind& record) const {
         SqlQuery query(db.db());
-        query.prepare(insertText);
-        for (const Entry& entry : entries) entry.field.bind(record, query);
+        query.prepare(m_insertText);
+        for (const Entry& entry : m_entries) entry.field.bind(record, query);
         return query.blockExec() && query.numRowsAffected() == 1 ? query.lastInsertId().toInt() : -1;
     }
     // Reads from a row. Its statement must begin with the table's select().
     void read(const SqlQuery& row, Kind& record) const {
-        for (const Entry& entry : entries) entry.field.read(record, row, entry.place);
+        for (const Entry& entry : m_entries) entry.field.read(record, row, entry.place);
     }
 
 private:
@@ -167,8 +167,8 @@ private:
         Field<Record> field;
         int place;
     };
-    std::vector<Entry> entries;
-    QString insertText;
+    std::vector<Entry> m_entries;
+    QString m_insertText;
 };
 
 template <class Record>
@@ -178,18 +178,18 @@ public:
         : TableSchema(name, schemaOf(columns), indexes) {
         QStringList kept;
         for (const Column<Record>& column : columns) {
-            fields.push_back(column.field);
-            if (isIn(int(fields.size()) - 1, Record{})) kept << column.name;
+            m_fields.push_back(column.field);
+            if (isIn(int(m_fields.size()) - 1, Record{})) kept << column.name;
         }
-        everything = this->columns(kept);
+        m_everything = this->columns(kept);
         if (kept.value(0) == columns.value(0).name) kept.removeFirst();  // the id
-        allButId = this->columns(kept);
+        m_allButId = this->columns(kept);
     }
 
     // Inserts a row with all columns that have a field in Record, but without the first: that is the id, which the
     // database chooses. Returns the id, or -1.
-    int insert(DbBase& db, const Record& record) const { return allButId.insert(db, record); }
-    void read(const SqlQuery& row, Record& record) const { everything.read(row, record); }
+    int insert(DbBase& db, const Record& record) const { return m_allButId.insert(db, record); }
+    void read(const SqlQuery& row, Record& record) const { m_everything.read(row, record); }
 
     // Appends the rows that meet the condition. If they can't all be read, returns false and appends nothing.
     template <class... Values>
@@ -212,11 +212,11 @@ public:
             const int place = placeOf(column);
             if (place < 0 || !isIn(place, Kind{}))
                 qFatal("%s has no %s for this record", qPrintable(name()), qPrintable(column));
-            set.entries.push_back({fields[place], place});
+            set.m_entries.push_back({m_fields[place], place});
         }
         const QLatin1String verb(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT");
-        set.insertText = QStringLiteral("%1 INTO %2 (%3) VALUES (%4)")
-                             .arg(verb, name(), names.join(QLatin1Char(',')), placeholders(names.size()));
+        set.m_insertText = QStringLiteral("%1 INTO %2 (%3) VALUES (%4)")
+                               .arg(verb, name(), names.join(QLatin1Char(',')), placeholders(names.size()));
         return set;
     }
 
@@ -229,8 +229,8 @@ public:
             if (places.last() < 0 || !isIn(places.last(), record)) return false;
         }
         SqlQuery values(db.db());
-        for (const int place : places) fields[place].bind(record, values);
-        fields[placeOf(keyColumn)].bind(record, values);
+        for (const int place : places) m_fields[place].bind(record, values);
+        m_fields[placeOf(keyColumn)].bind(record, values);
         return update(db, places, values, keyColumn);
     }
 
@@ -239,7 +239,7 @@ public:
     Assigned assign(Record& record, int selector, const QVariant& value) const {
         const int place = placeOfSelector(selector);
         if (place < 0 || !isIn(place, record)) return Assigned::Unknown;
-        return fields[place].assign(record, value) ? Assigned::Changed : Assigned::Same;
+        return m_fields[place].assign(record, value) ? Assigned::Changed : Assigned::Same;
     }
 
 private:
@@ -249,8 +249,8 @@ private:
             schema.push_back({column.name, column.definition, column.selector, column.logging});
         return schema;
     }
-    bool isIn(int place, const Record& record) const { return fields[place].bind && fields[place].isIn(record); }
+    bool isIn(int place, const Record& record) const { return m_fields[place].bind && m_fields[place].isIn(record); }
 
-    std::vector<Field<Record>> fields;  // one for each column, in their order
-    ColumnSet<Record, Record> everything, allButId;
+    std::vector<Field<Record>> m_fields;  // one for each column, in their order
+    ColumnSet<Record, Record> m_everything, m_allButId;
 };

@@ -11,37 +11,37 @@ static int schemaVersion(DbBase& db) {
 }
 
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
-    : tableName(name), columns(columns), indexes(indexes) {
-    for (const ColumnSchema& column : columns) names << column.name;
+    : m_tableName(name), m_columns(columns), m_indexes(indexes) {
+    for (const ColumnSchema& column : columns) m_names << column.name;
     // Leaves out indexes with a condition. SQLite writes these at each change of a row, even if their columns stay the
     // same, so worthWriting() could save nothing.
     for (const Index& index : indexes)
         if (index.rows.isEmpty() && index.when != Index::NoMore)
             for (const QString& column : index.columns.split(", "))
-                indexedPlaces.insert(placeOf(column.section(' ', 0, 0)));
-    selectText = "SELECT " + names.join(',') + " FROM " + name + ' ';
+                m_indexedPlaces.insert(placeOf(column.section(' ', 0, 0)));
+    m_selectText = "SELECT " + m_names.join(',') + " FROM " + name + ' ';
 }
 
 int TableSchema::placeOfSelector(int selector) const {
     if (selector == NoSelector) return -1;
-    for (int place = 0; place < columns.size(); ++place)
-        if (columns[place].selector == selector) return place;
+    for (int place = 0; place < m_columns.size(); ++place)
+        if (m_columns[place].selector == selector) return place;
     return -1;
 }
 
 QString TableSchema::columnOf(int selector) const {
     const int place = placeOfSelector(selector);
-    return place < 0 ? QString() : names[place];
+    return place < 0 ? QString() : m_names[place];
 }
 
 int TableSchema::selectorOf(const QString& column) const {
     const int place = placeOf(column);
-    return place < 0 ? NoSelector : columns[place].selector;
+    return place < 0 ? NoSelector : m_columns[place].selector;
 }
 
 QVariant TableSchema::shown(int selector, const QVariant& value) const {
     const int place = placeOfSelector(selector);
-    return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;
+    return place >= 0 && m_columns[place].logging == Logging::Masked ? QVariant("***") : value;
 }
 
 // Returns which values have to be written, as positions in `places`. Leaves out values of indexed columns that stay the
@@ -52,13 +52,13 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
     QString text = "SELECT ";
     for (int i = 0; i < places.size(); ++i) {
         if (places.lastIndexOf(places[i]) > i) continue;  // if a column is given twice, its last value counts
-        (indexedPlaces.contains(places[i]) ? indexed : found).append(i);
-        if (indexedPlaces.contains(places[i])) text += names[places[i]] + ',';
+        (m_indexedPlaces.contains(places[i]) ? indexed : found).append(i);
+        if (m_indexedPlaces.contains(places[i])) text += m_names[places[i]] + ',';
     }
     if (indexed.isEmpty()) return found;
     text.chop(1);
     SqlQuery row(db.db());
-    row.prepare(text + " FROM " + tableName + " WHERE " + keyColumn + "=?");
+    row.prepare(text + " FROM " + m_tableName + " WHERE " + keyColumn + "=?");
     row.addValueOf(values, places.size());
     row.blockExec();
     const bool isThere = row.next();
@@ -88,13 +88,13 @@ bool TableSchema::update(DbBase& db, const QVector<int>& places, const SqlQuery&
 }
 
 QString TableSchema::updateText(const QVector<int>& places, const QString& keyColumn) const {
-    const auto known = updateTexts.hold();
+    const auto known = m_updateTexts.hold();
     QString& text = known.value[places + QVector<int>{placeOf(keyColumn)}];
     if (!text.isEmpty()) return text;
     // OR FAIL: if a row would repeat a unique value, SQLite stops there, but doesn't undo the rows before. This saves
     // time: to be able to undo them, SQLite would first copy, and encrypt, every page that the statement changes.
-    text = "UPDATE OR FAIL " + tableName + " SET ";
-    for (const int place : places) text += names[place] + "=?,";
+    text = "UPDATE OR FAIL " + m_tableName + " SET ";
+    for (const int place : places) text += m_names[place] + "=?,";
     text.chop(1);
     return text += " WHERE " + keyColumn + "=?";
 }
@@ -118,33 +118,33 @@ bool TableSchema::bringUpToDate(DbBase& db) const {
 
 // Even if the file can't be written now, the table can be used if it has all its columns. prepare() fails if one is
 // missing.
-bool TableSchema::addColumns(DbBase& db) const { return writeColumns(db) || SqlQuery(db.db()).prepare(selectText); }
+bool TableSchema::addColumns(DbBase& db) const { return writeColumns(db) || SqlQuery(db.db()).prepare(m_selectText); }
 
 bool TableSchema::writeColumns(DbBase& db) const {
     DbTransaction transaction(db);
     if (!transaction.hasBegun()) return false;
     // Reads the columns within the transaction, as another process may be creating the same table.
     SqlQuery query(db.db());
-    const QStringList present = DBUtils::columns(query, tableName);
+    const QStringList present = DBUtils::columns(query, m_tableName);
     if (present.isEmpty()) create(db);
-    for (const ColumnSchema& column : columns)
+    for (const ColumnSchema& column : m_columns)
         if (!present.isEmpty() && !present.contains(column.name, Qt::CaseInsensitive))
-            db.run("ALTER TABLE " + tableName + " ADD COLUMN " + column.name + ' ' + column.definition);
+            db.run("ALTER TABLE " + m_tableName + " ADD COLUMN " + column.name + ' ' + column.definition);
     return transaction.commit();
 }
 
 void TableSchema::create(DbBase& db) const {
     QStringList definitions;
-    for (const ColumnSchema& column : columns) definitions << column.name + ' ' + column.definition;
-    if (!db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")")) return;
-    for (const Index& index : indexes)
+    for (const ColumnSchema& column : m_columns) definitions << column.name + ' ' + column.definition;
+    if (!db.run("CREATE TABLE " + m_tableName + " (" + definitions.join(", ") + ")")) return;
+    for (const Index& index : m_indexes)
         if (index.when != Index::NoMore) makeIndex(db, index);
 }
 
 void TableSchema::makeIndexes(DbBase& db) const {
     const auto lock = db.hold();
     const int before = schemaVersion(db);
-    for (const Index& index : indexes) {
+    for (const Index& index : m_indexes) {
         if (index.when == Index::EveryStart) makeIndex(db, index);
         if (index.when == Index::NoMore) dropOutdated(db, freeName(db, index.name), {});
     }
@@ -154,7 +154,7 @@ void TableSchema::makeIndexes(DbBase& db) const {
 void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString name = freeName(db, index.name);
     const QString rows = index.rows.isEmpty() ? QString() : " WHERE " + index.rows;
-    const QString place = " ON " + tableName + " (" + index.columns + ")" + rows;
+    const QString place = " ON " + m_tableName + " (" + index.columns + ")" + rows;
     if (!index.unique) {
         if (!rows.isEmpty()) dropOutdated(db, name, rows);
         db.run("CREATE INDEX IF NOT EXISTS " + name + place);
@@ -172,7 +172,7 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
 void TableSchema::dropOutdated(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",
-              index, tableName, int(rows.isEmpty()), rows);
+              index, m_tableName, int(rows.isEmpty()), rows);
     const bool isThere = known.next();
     known.finish();
     if (isThere) db.run("DROP INDEX " + index);
@@ -182,6 +182,6 @@ void TableSchema::dropOutdated(DbBase& db, const QString& index, const QString& 
 // in front.
 QString TableSchema::freeName(DbBase& db, const QString& index) const {
     SqlQuery rows(db.db());
-    rows.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name<>?", index, tableName);
-    return rows.next() ? tableName + '_' + index : index;
+    rows.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name<>?", index, m_tableName);
+    return rows.next() ? m_tableName + '_' + index : index;
 }

@@ -35,11 +35,11 @@ class TableSchema {
 public:
     TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes);
 
-    const QString& name() const { return tableName; }
-    const QString& select() const { return selectText; }                        // "SELECT all columns FROM table "
-    int placeOf(const QString& column) const { return names.indexOf(column); }  // position in select(), or -1
-    QString columnOf(int selector) const;                                       // empty if no column has this selector
-    int selectorOf(const QString& column) const;                                // NoSelector if there is none
+    const QString& name() const { return m_tableName; }
+    const QString& select() const { return m_selectText; }                        // "SELECT all columns FROM table "
+    int placeOf(const QString& column) const { return m_names.indexOf(column); }  // position in select(), or -1
+    QString columnOf(int selector) const;         // empty if no column has this selector
+    int selectorOf(const QString& column) const;  // NoSelector if there is none
 
     // Call this at every start. It creates the table, or adds the columns and indexes that a table of an older version
     // lacks. Returns false if a column is still missing, for example on a full disk: then the table can't be used yet.
@@ -74,13 +74,13 @@ private:
     QString freeName(DbBase& db, const QString& index) const;
     void dropOutdated(DbBase& db, const QString& index, const QString& rows) const;
 
-    const QString tableName;
-    const QVector<ColumnSchema> columns;
-    const QVector<Index> indexes;
-    QStringList names;
+    const QString m_tableName;
+    const QVector<ColumnSchema> m_columns;
+    const QVector<Index> m_indexes;
+    QStringList m_names;
     // Positions of the columns that are in an index without a condition, for worthWriting().
-    QSet<int> indexedPlaces;
+    QSet<int> m_indexedPlaces;
     // UPDATE statements. Each key lists the places of the columns that are written, then the place of keyColumn.
-    mutable cloudcore::Guarded<QHash<QVector<int>, QString>> updateTexts;
-    QString selectText;
+    mutable cloudcore::Guarded<QHash<QVector<int>, QString>> m_updateTexts;
+    QString m_selectText;
 };

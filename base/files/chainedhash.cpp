@@ -44,14 +44,14 @@ struct WordReader {
 };
 }  // namespace
 
-ChainedHash::ChainedHash(QCryptographicHash::Algorithm algorithm) : state(std::make_unique<State>()) {
+ChainedHash::ChainedHash(QCryptographicHash::Algorithm algorithm) : m_state(std::make_unique<State>()) {
     Q_ASSERT(supports(algorithm));
     if (algorithm == QCryptographicHash::Sha1)
-        SHA1_Init(&state->context.emplace<SHA_CTX>());
+        SHA1_Init(&m_state->context.emplace<SHA_CTX>());
     else if (algorithm == QCryptographicHash::Md5)
-        MD5_Init(&state->context.emplace<MD5_CTX>());
+        MD5_Init(&m_state->context.emplace<MD5_CTX>());
     else
-        SHA256_Init(&state->context.emplace<SHA256_CTX>());
+        SHA256_Init(&m_state->context.emplace<SHA256_CTX>());
 }
 
 ChainedHash::~ChainedHash() = default;
@@ -62,9 +62,11 @@ bool ChainedHash::supports(QCryptographicHash::Algorithm algorithm) {
 }
 
 void ChainedHash::add(const char* data, qint64 size) {
-    std::visit(Adder{data, static_cast<size_t>(size)}, state->context);
+    std::visit(Adder{data, static_cast<size_t>(size)}, m_state->context);
 }
 
-ChainedHash::Words ChainedHash::words() const { return std::visit(WordReader{}, state->context); }
+ChainedHash::Words ChainedHash::words() const { return std::visit(WordReader{}, m_state->context); }
 
-QString ChainedHash::finish() { return QString::fromLatin1(std::visit(Finisher{}, state->context).toHex().toUpper()); }
+QString ChainedHash::finish() {
+    return QString::fromLatin1(std::visit(Finisher{}, m_state->context).toHex().toUpper());
+}

@@ -40,15 +40,15 @@ auto timed(qint64& sum, Step&& step) {
 // Computes FileDigest::text, and notes the hash's inner state at the start of each part.
 class PartedHash {
 public:
-    PartedHash(QCryptographicHash::Algorithm algorithm, qint64 partSize) : hash(algorithm), partSize(partSize) {}
+    PartedHash(QCryptographicHash::Algorithm algorithm, qint64 partSize) : hash(algorithm), m_partSize(partSize) {}
 
     void add(const char* data, qint64 size) {
         while (size > 0) {
             qint64 step = size;
-            if (partSize > 0) {
-                const qint64 inPart = position % partSize;
+            if (m_partSize > 0) {
+                const qint64 inPart = position % m_partSize;
                 if (inPart == 0) partStarts.push_back(hash.words());
-                step = qMin(size, partSize - inPart);
+                step = qMin(size, m_partSize - inPart);
             }
             hash.add(data, step);
             position += step;
@@ -62,7 +62,7 @@ public:
     qint64 position = 0;
 
 private:
-    const qint64 partSize;
+    const qint64 m_partSize;
 };
 
 // Computes FileDigest::md5 on a thread of its own, from the same blocks as FileDigest::text. The destructor stops the
@@ -70,14 +70,14 @@ private:
 class Md5Beside {
 public:
     Md5Beside(ReadAhead& source, int consumer)
-        : source(source), thread(startThread([this, consumer] { run(consumer); })) {}
+        : m_source(source), m_thread(startThread([this, consumer] { run(consumer); })) {}
     ~Md5Beside() {
-        source.stop();
-        if (thread.joinable()) thread.join();
+        m_source.stop();
+        if (m_thread.joinable()) m_thread.join();
     }
     QString finish() {
-        thread.join();
-        return isWhole ? hash.finish() : QString();
+        m_thread.join();
+        return m_isWhole ? m_hash.finish() : QString();
     }
     qint64 time = 0;  // how long the hashing took, in nanoseconds; read it after finish()
 
@@ -85,51 +85,51 @@ private:
     void run(int consumer) {
         for (;;) {
             ReadAhead::Block block;
-            const ReadAhead::Next next = source.next(consumer, block, StopPatienceMs);
+            const ReadAhead::Next next = m_source.next(consumer, block, StopPatienceMs);
             if (next == ReadAhead::Next::Block) {
-                timed(time, [&] { hash.add(block.data, block.size); });
-                source.done(consumer);
+                timed(time, [&] { m_hash.add(block.data, block.size); });
+                m_source.done(consumer);
             } else if (next != ReadAhead::Next::NotYet) {
-                isWhole = next == ReadAhead::Next::End;
+                m_isWhole = next == ReadAhead::Next::End;
                 return;
             }
         }
     }
 
-    ReadAhead& source;
-    ChainedHash hash{QCryptographicHash::Md5};
-    bool isWhole = false;
-    std::thread thread;
+    ReadAhead& m_source;
+    ChainedHash m_hash{QCryptographicHash::Md5};
+    bool m_isWhole = false;
+    std::thread m_thread;
 };
 
 class Digesting {
 public:
     explicit Digesting(const FileDigestRequest& request)
-        : request(request), main(request.algorithm, request.partSize), file(request.path) {}
+        : m_request(request), m_main(request.algorithm, request.partSize), m_file(request.path) {}
 
     FileDigest run() {
-        const FileStamp before = fileStamp(request.path);
-        size = request.size == FileDigestRequest::WholeFile ? before.size : request.size;
-        if (size < 0 || size > before.size) return {};
-        if (!request.isOwnFile) awaitClock(before);
+        const FileStamp before = fileStamp(m_request.path);
+        m_size = m_request.size == FileDigestRequest::WholeFile ? before.size : m_request.size;
+        if (m_size < 0 || m_size > before.size) return {};
+        if (!m_request.isOwnFile) awaitClock(before);
 
-        result.outcome = size <= SmallFile ? hashSmall() : hashLarge();
-        const bool isMade = result.outcome == FileDigest::Made;
-        if (isMade && fileStamp(request.path) != before) result.outcome = FileDigest::Failed;
-        if (result.outcome != FileDigest::Made) {
+        m_result.outcome = m_size <= SmallFile ? hashSmall() : hashLarge();
+        const bool isMade = m_result.outcome == FileDigest::Made;
+        if (isMade && fileStamp(m_request.path) != before) m_result.outcome = FileDigest::Failed;
+        if (m_result.outcome != FileDigest::Made) {
             FileDigest nothing;
-            nothing.outcome = result.outcome;
-            nothing.times = result.times;
+            nothing.outcome = m_result.outcome;
+            nothing.times = m_result.times;
             return nothing;
         }
-        result.text = main.hash.finish();
-        result.partStarts = std::move(main.partStarts);
-        result.source = before;
-        return std::move(result);
+        m_result.text = m_main.hash.finish();
+        m_result.partStarts = std::move(m_main.partStarts);
+        m_result.source = before;
+        return std::move(m_result);
     }
 
 private:
-    bool isStopped() const { return request.stop && request.stop(); }
+    bool isStopped() const { return m_request.stop && m_request.stop(); }
 
     void awaitClock(const FileStamp& stamp) const {
         for (qint64 ms; (ms = mayChangeUnseenForMs(stamp)) > 0 && !isStopped();)
@@ -137,44 +137,44 @@ private:
     }
 
     void take(const char* data, qint64 bytes) {
-        timed(result.times.hash, [&] { main.add(data, bytes); });
-        if (request.progress) timed(result.times.report, [&] { request.progress(main.position); });
+        timed(m_result.times.hash, [&] { m_main.add(data, bytes); });
+        if (m_request.progress) timed(m_result.times.report, [&] { m_request.progress(m_main.position); });
     }
 
     FileDigest::Outcome hashSmall() {
         if (isStopped()) return FileDigest::Stopped;
-        QByteArray bytes(int(size), Qt::Uninitialized);
-        if (!timed(result.times.read, [&] { return readFile(request.path, bytes.data(), size); }))
-            return request.staysHere ? hashLarge() : FileDigest::Failed;
-        if (size > 0) take(bytes.constData(), size);
-        if (request.withMd5) {
+        QByteArray bytes(int(m_size), Qt::Uninitialized);
+        if (!timed(m_result.times.read, [&] { return readFile(m_request.path, bytes.data(), m_size); }))
+            return m_request.staysHere ? hashLarge() : FileDigest::Failed;
+        if (m_size > 0) take(bytes.constData(), m_size);
+        if (m_request.withMd5) {
             ChainedHash md5(QCryptographicHash::Md5);
-            md5.add(bytes.constData(), size);
-            result.md5 = md5.finish();
+            md5.add(bytes.constData(), m_size);
+            m_result.md5 = md5.finish();
         }
         return FileDigest::Made;
     }
 
     FileDigest::Outcome hashLarge() {
         // isFile() is asked first, because opening a pipe or a device could block for ever.
-        const bool isOpen = timed(result.times.open, [&] {
-            return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered) &&
-                   (request.staysHere || fileStamp(file.handle()) == stampByOwnLinks(request.path));
+        const bool isOpen = timed(m_result.times.open, [&] {
+            return QFileInfo(m_request.path).isFile() && m_file.open(QIODevice::ReadOnly | QIODevice::Unbuffered) &&
+                   (m_request.staysHere || fileStamp(m_file.handle()) == stampByOwnLinks(m_request.path));
         });
         if (!isOpen) return FileDigest::Failed;
         std::optional<ReadAhead> source;
         std::optional<Md5Beside> md5;
-        timed(result.times.prepare, [&] {
-            source.emplace(file, size, request.withMd5 ? 2 : 1);
-            if (request.withMd5) md5.emplace(*source, 1);
+        timed(m_result.times.prepare, [&] {
+            source.emplace(m_file, m_size, m_request.withMd5 ? 2 : 1);
+            if (m_request.withMd5) md5.emplace(*source, 1);
         });
         FileDigest::Outcome outcome = hashBlocks(*source);
         if (outcome == FileDigest::Made && md5) {
-            result.md5 = md5->finish();
-            result.times.md5 = md5->time;
-            if (result.md5.isEmpty()) outcome = FileDigest::Failed;
+            m_result.md5 = md5->finish();
+            m_result.times.md5 = md5->time;
+            if (m_result.md5.isEmpty()) outcome = FileDigest::Failed;
         }
-        result.times.read = source->readingNs();
+        m_result.times.read = source->readingNs();
         return outcome;
     }
 
@@ -182,7 +182,7 @@ private:
         for (;;) {
             if (isStopped()) return FileDigest::Stopped;
             ReadAhead::Block block;
-            switch (timed(result.times.wait, [&] { return source.next(0, block, StopPatienceMs); })) {
+            switch (timed(m_result.times.wait, [&] { return source.next(0, block, StopPatienceMs); })) {
                 case ReadAhead::Next::Block:
                     take(block.data, block.size);
                     source.done(0);
@@ -194,11 +194,11 @@ private:
         }
     }
 
-    const FileDigestRequest& request;
-    PartedHash main;
-    QFile file;
-    qint64 size = 0;
-    FileDigest result;
+    const FileDigestRequest& m_request;
+    PartedHash m_main;
+    QFile m_file;
+    qint64 m_size = 0;
+    FileDigest m_result;
 };
 }  // namespace
 

@@ -36,29 +36,29 @@ public:
     void done(int consumer);
     void stop();
 
-    qint64 readingNs() const { return readTime; }
+    qint64 readingNs() const { return m_readTime; }
 
 private:
     void read();
     bool fill(int slot, qint64 wanted);
     bool waitForRoom();
-    qint64 waiting() const;  // how many filled blocks are still needed. The caller holds `mutex`.
+    qint64 waiting() const;  // how many filled blocks are still needed. The caller holds m_mutex.
 
-    QFile& file;
-    const qint64 size;
-    std::vector<std::unique_ptr<char[]>> ring;
-    std::atomic<qint64> readTime{0};
+    QFile& m_file;
+    const qint64 m_size;
+    std::vector<std::unique_ptr<char[]>> m_ring;
+    std::atomic<qint64> m_readTime{0};
 
     // Guards the members below. The bytes in the blocks need no lock: only the reader uses a block until it is counted
-    // in `filled`, and then only the consumers.
-    std::mutex mutex;
-    std::condition_variable news;  // notified of a new block, the file's end or a failure
-    std::condition_variable room;  // notified when half of the ring is free
-    std::vector<Block> blocks;
-    qint64 filled = 0;
-    std::vector<qint64> consumed;
-    bool isAtEnd = false;
-    bool hasFailed = false;
+    // in m_filled, and then only the consumers.
+    std::mutex m_mutex;
+    std::condition_variable m_news;  // notified of a new block, the file's end or a failure
+    std::condition_variable m_room;  // notified when half of the ring is free
+    std::vector<Block> m_blocks;
+    qint64 m_filled = 0;
+    std::vector<qint64> m_consumed;
+    bool m_isAtEnd = false;
+    bool m_hasFailed = false;
 
-    std::thread reader;
+    std::thread m_reader;
 };

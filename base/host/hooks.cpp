@@ -32,8 +32,8 @@ public:
     Call() {
         std::lock_guard lock(installed().mutex);
         hooks = installed().hooks;
-        version = installed().version;
-        ++installed().underWay[version];
+        m_version = installed().version;
+        ++installed().underWay[m_version];
         ++installed().threads[QThread::currentThreadId()];
         ++callsOfThisThread;
     }
@@ -46,8 +46,8 @@ public:
         auto& threads = installed().threads;
         if (const auto own = threads.find(QThread::currentThreadId()); --*own == 0) threads.erase(own);
         auto& calls = installed().underWay;
-        if (--calls[version] > 0) return;
-        calls.erase(version);
+        if (--calls[m_version] > 0) return;
+        calls.erase(m_version);
         installed().callEnded.notify_all();
     }
     Q_DISABLE_COPY(Call)
@@ -55,7 +55,7 @@ public:
     std::shared_ptr<const HostHooks> hooks;
 
 private:
-    quint64 version;
+    quint64 m_version;
 };
 
 // Calls use(function) if the host has installed this hook. If the host's function throws, the exception is logged and

@@ -32,7 +32,7 @@ void limitSilence(CURL* curl, long ms) {
 }
 }  // namespace
 
-CHttpBase2::CHttpBase2(int, int timeoutMs) : timeoutMs(timeoutMs > 0 ? timeoutMs : DefaultTimeoutMs) {}
+CHttpBase2::CHttpBase2(int, int timeoutMs) : m_timeoutMs(timeoutMs > 0 ? timeoutMs : DefaultTimeoutMs) {}
 
 int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
                      QString& responseBody) {
@@ -55,20 +55,20 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
                          QByteArray& responseBody) {
     responseHead.clear();
     responseBody.clear();
-    HttpConnection connection(url, port);
+    HttpConnection connection(url, m_port);
     if (connection.isUsable()) {
         CURL* curl = connection.handle();
         connection.setHeaders(headers);
-        connection.limitConnecting(timeoutMs);
-        limitSilence(curl, timeoutMs);
+        connection.limitConnecting(m_timeoutMs);
+        limitSilence(curl, m_timeoutMs);
         curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // accepts all compressions that libcurl knows
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &responseBody);
-        if (isAlwaysNew) {
+        if (m_isAlwaysNew) {
             curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
             curl_easy_setopt(curl, CURLOPT_FORBID_REUSE, 1L);
         }
-        connection.endWhen(mustEnd);
+        connection.endWhen(m_mustEnd);
         if (!body) {
             connection.allowRepeating();
         } else {
@@ -81,17 +81,17 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
     if (connection.head().status == 0) responseBody.clear();  // without a status, the body is a proxy's error page
     responseHead = QString::fromUtf8(connection.head().text);
     const QByteArray date = connection.head().value("date");
-    answerTime = date.isEmpty() ? 0 : qMax<qint64>(curl_getdate(date.constData(), nullptr), 0);
-    networkError = connection.errorText();
-    hasConnected = connection.hasConnected();
+    m_answerTime = date.isEmpty() ? 0 : qMax<qint64>(curl_getdate(date.constData(), nullptr), 0);
+    m_networkError = connection.errorText();
+    m_hasConnected = connection.hasConnected();
     return result;
 }
 
 int CHttpBase2::checkNet(const QString& host, int probedPort, bool) {
     const quint16 wanted = probedPort > 0 && probedPort <= 0xffff ? static_cast<quint16>(probedPort) : 0;
     HttpConnection connection(host.contains("://") ? host : "https://" + host, wanted);
-    connection.limitConnecting(timeoutMs);
+    connection.limitConnecting(m_timeoutMs);
     const int result = connection.connectOnly();
-    networkError = connection.errorText();
+    m_networkError = connection.errorText();
     return result;
 }

@@ -24,15 +24,15 @@ public:
 
     // Sets the port for the next requests, instead of the one in the address. With -1 or 0 the address decides. Other
     // negative numbers are ports above 32767 that the caller has kept in a short.
-    void SetReqPort(int newPort) { port = newPort == -1 ? 0 : static_cast<quint16>(newPort); }
+    void SetReqPort(int newPort) { m_port = newPort == -1 ? 0 : static_cast<quint16>(newPort); }
 
     // During the exchange, isUseless is called again and again: about once a second while nothing arrives. If it
     // returns true, the exchange ends with transport::Ended.
-    void endWhen(std::function<bool()> isUseless) { mustEnd = std::move(isUseless); }
+    void endWhen(std::function<bool()> isUseless) { m_mustEnd = std::move(isUseless); }
 
     // Opens a new connection for each of the next requests, and closes it afterwards. A kept connection may have died
     // unnoticed, for example while the computer slept. Then a request that mustn't be repeated would fail.
-    void useNewConnections() { isAlwaysNew = true; }
+    void useNewConnections() { m_isAlwaysNew = true; }
 
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
              QString& responseBody);
@@ -45,22 +45,22 @@ public:
     int checkNet(const QString& host, int port, bool = true);
 
     // Returns what went wrong in the last exchange; empty after a success.
-    QString GetNetWorkErr() const { return networkError; }
+    QString GetNetWorkErr() const { return m_networkError; }
     // Returns false if the service can't have the last request, because there was no connection to it. If this is true
     // but no answer came, nobody knows whether the service has carried out the request.
-    bool mayHaveArrived() const { return hasConnected; }
+    bool mayHaveArrived() const { return m_hasConnected; }
     // Returns the time in the answer's "Date" header, in seconds since 1970; 0 if there is none.
-    qint64 answeredAt() const { return answerTime; }
+    qint64 answeredAt() const { return m_answerTime; }
 
 private:
     int exchange(const QString& url, const QByteArray* body, const Headers& headers, QString& responseHead,
                  QByteArray& responseBody);
 
-    int timeoutMs;
-    std::function<bool()> mustEnd;
-    quint16 port = 0;
-    bool isAlwaysNew = false;
-    QString networkError;
-    bool hasConnected = false;
-    qint64 answerTime = 0;
+    int m_timeoutMs;
+    std::function<bool()> m_mustEnd;
+    quint16 m_port = 0;
+    bool m_isAlwaysNew = false;
+    QString m_networkError;
+    bool m_hasConnected = false;
+    qint64 m_answerTime = 0;
 };

@@ -67,24 +67,24 @@ QNetworkProxy fromEnvironment(const QString& scheme, const QString& host, quint1
 }  // namespace
 
 void CProxyWrapper::setProxy(const QNetworkProxy& proxy) {
-    QMutexLocker lock(&mutex);
-    chosen = proxy;
-    environmentChoices.clear();
+    QMutexLocker lock(&m_mutex);
+    m_chosen = proxy;
+    m_environmentChoices.clear();
 }
 
 QNetworkProxy CProxyWrapper::proxyFor(const QString& scheme, const QString& host, quint16 port) {
     if (isThisMachine(host)) return QNetworkProxy(QNetworkProxy::NoProxy);
     const QString key = scheme + "://" + host;
     {
-        QMutexLocker lock(&mutex);
-        if (chosen.type() != QNetworkProxy::DefaultProxy) return chosen;
-        const auto known = environmentChoices.constFind(key);
-        if (known != environmentChoices.constEnd()) return *known;
+        QMutexLocker lock(&m_mutex);
+        if (m_chosen.type() != QNetworkProxy::DefaultProxy) return m_chosen;
+        const auto known = m_environmentChoices.constFind(key);
+        if (known != m_environmentChoices.constEnd()) return *known;
     }
     const QNetworkProxy found = fromEnvironment(scheme, host, port);
-    QMutexLocker lock(&mutex);
-    if (environmentChoices.size() >= MaxRememberedTargets) environmentChoices.clear();
-    environmentChoices.insert(key, found);
+    QMutexLocker lock(&m_mutex);
+    if (m_environmentChoices.size() >= MaxRememberedTargets) m_environmentChoices.clear();
+    m_environmentChoices.insert(key, found);
     return found;
 }
 
@@ -94,6 +94,6 @@ void CProxyWrapper::SetProxyFromConfig(QAbstractSocket* socket, int, const char*
 }
 
 void CProxyWrapper::ResetProxyCache() {
-    QMutexLocker lock(&mutex);
-    environmentChoices.clear();
+    QMutexLocker lock(&m_mutex);
+    m_environmentChoices.clear();
 }

@@ -33,8 +33,8 @@ protected:
     virtual ~CProxyWrapper() = default;
 
 private:
-    QMutex mutex;  // guards the members below
-    QNetworkProxy chosen{QNetworkProxy::DefaultProxy};
-    QHash<QString, QNetworkProxy> environmentChoices;
+    QMutex m_mutex;  // guards the members below
+    QNetworkProxy m_chosen{QNetworkProxy::DefaultProxy};
+    QHash<QString, QNetworkProxy> m_environmentChoices;
 };
 extern template class Singleton<CProxyWrapper>;

@@ -72,7 +72,7 @@ struct ToldRange {
 // What uploads and downloads share: counts bytes, reports progress, and can end the transfer early with a result.
 class Transfer {
 public:
-    explicit Transfer(const FileHttp::Progress& progress) : progress(progress) {}
+    explicit Transfer(const FileHttp::Progress& progress) : m_progress(progress) {}
     virtual ~Transfer() = default;
 
     // Runs `step` within a libcurl callback. An exception is kept for later, as none may pass through libcurl.
@@ -80,65 +80,65 @@ public:
     template <class Function>
     bool guarded(Function&& step) noexcept {
         try {
-            if (!ending && !failure) step();
+            if (!m_ending && !m_failure) step();
         } catch (...) {
-            failure = std::current_exception();
+            m_failure = std::current_exception();
         }
-        return !ending && !failure;
+        return !m_ending && !m_failure;
     }
 
     void endWith(int result) {
-        if (!ending) ending = result;
+        if (!m_ending) m_ending = result;
     }
-    bool hasEnded() const { return ending.has_value(); }
-    void setTotal(qint64 bytes) { total = bytes; }
+    bool hasEnded() const { return m_ending.has_value(); }
+    void setTotal(qint64 bytes) { m_total = bytes; }
 
     void moved(qint64 bytes) {
-        done += bytes;
-        if (done - reportedBytes >= ReportBytes) report();
+        m_done += bytes;
+        if (m_done - m_reportedBytes >= ReportBytes) report();
     }
 
     // `transferred` is libcurl's count of bytes in both directions. libcurl calls this during the whole transfer: about
     // once a second while nothing moves.
     void tick(qint64 transferred) {
-        if (transferred != lastTransferred || !sinceMovement.isValid()) sinceMovement.start();
-        lastTransferred = transferred;
-        if (sinceMovement.elapsed() > stallMs) return endWith(transport::TimedOut);
-        if (!sinceReport.isValid() || sinceReport.elapsed() >= ReportMs) report();
+        if (transferred != m_lastTransferred || !m_sinceMovement.isValid()) m_sinceMovement.start();
+        m_lastTransferred = transferred;
+        if (m_sinceMovement.elapsed() > stallMs) return endWith(transport::TimedOut);
+        if (!m_sinceReport.isValid() || m_sinceReport.elapsed() >= ReportMs) report();
     }
 
     int outcome(int transportResult) {
-        int code = ending.value_or(transportResult);
-        if (code == transport::AnswerArrived && done != reportedBytes) {
-            ending.reset();
+        int code = m_ending.value_or(transportResult);
+        if (code == transport::AnswerArrived && m_done != m_reportedBytes) {
+            m_ending.reset();
             guarded([this] { report(); });
-            code = ending.value_or(transport::AnswerArrived);
+            code = m_ending.value_or(transport::AnswerArrived);
         }
-        if (failure) std::rethrow_exception(failure);
+        if (m_failure) std::rethrow_exception(m_failure);
         return code;
     }
 
     int stallMs = 0;
 
 protected:
-    qint64 done = 0;
+    qint64 m_done = 0;
 
 private:
     void report() {
-        sinceReport.start();
-        reportedBytes = done;
-        if (!progress) return;
-        if (const int answer = progress(done, total)) endWith(answer);
+        m_sinceReport.start();
+        m_reportedBytes = m_done;
+        if (!m_progress) return;
+        if (const int answer = m_progress(m_done, m_total)) endWith(answer);
     }
 
-    const FileHttp::Progress& progress;
-    qint64 total = 0;
-    qint64 reportedBytes = -1;
-    QElapsedTimer sinceReport;
-    qint64 lastTransferred = 0;
-    QElapsedTimer sinceMovement;
-    std::optional<int> ending;
-    std::exception_ptr failure;
+    const FileHttp::Progress& m_progress;
+    qint64 m_total = 0;
+    qint64 m_reportedBytes = -1;
+    QElapsedTimer m_sinceReport;
+    qint64 m_lastTransferred = 0;
+    QElapsedTimer m_sinceMovement;
+    std::optional<int> m_ending;
+    std::exception_ptr m_failure;
 };
 
 // Checks the answer's head before its first byte, and passes on only the bytes that were asked for.
@@ -147,7 +147,7 @@ public:
     using Sink = std::function<int(const char* data, qint64 size)>;  // a result other than 0 ends the transfer
 
     Download(const AskedRange& asked, const HttpHead& head, const Sink& sink, const FileHttp::Progress& progress)
-        : Transfer(progress), asked(asked), head(head), sink(sink) {}
+        : Transfer(progress), m_asked(asked), m_head(head), m_sink(sink) {}
 
     static size_t write(char* data, size_t size, size_t count, void* self) {
         auto* download = static_cast<Download*>(self);
@@ -157,28 +157,28 @@ public:
 
     // Called before the first byte, and once more at the end, because an answer may have no bytes.
     void readHead() {
-        if (isRead || head.status == 0) return;
-        isRead = true;
-        isFile = head.status == 200 || head.status == 206;
-        if (!isFile) return;
-        const QByteArray encoding = head.value("content-encoding").toLower();
+        if (m_isRead || m_head.status == 0) return;
+        m_isRead = true;
+        m_isFile = m_head.status == 200 || m_head.status == 206;
+        if (!m_isFile) return;
+        const QByteArray encoding = m_head.value("content-encoding").toLower();
         // The caller needs the file's own bytes, not compressed ones.
         if (!encoding.isEmpty() && encoding != "identity") return endWith(transport::EncodingUnusable);
-        expected = head.value("content-length").toLongLong();
-        if (head.status == 206) {
-            const ToldRange told(head);
-            if (told.first != asked.first || told.end <= told.first) return endWith(FileHttp::RangeIgnored);
-            expected = told.end - told.first;
-            isShortened = !told.reaches(asked);
-        } else if (asked.first > 0) {
+        m_expected = m_head.value("content-length").toLongLong();
+        if (m_head.status == 206) {
+            const ToldRange told(m_head);
+            if (told.first != m_asked.first || told.end <= told.first) return endWith(FileHttp::RangeIgnored);
+            m_expected = told.end - told.first;
+            m_isShortened = !told.reaches(m_asked);
+        } else if (m_asked.first > 0) {
             return endWith(FileHttp::RangeIgnored);
         }
-        if (asked.length != ToTheEnd) expected = qMin(expected, asked.length);
-        setTotal(expected);
+        if (m_asked.length != ToTheEnd) m_expected = qMin(m_expected, m_asked.length);
+        setTotal(m_expected);
     }
 
     // True if bytes are missing: the service may answer with a shorter range, or send less than it has announced.
-    bool lacksBytes() const { return isFile && (isShortened || done < expected); }
+    bool lacksBytes() const { return m_isFile && (m_isShortened || m_done < m_expected); }
 
     QByteArray refusal;
 
@@ -186,42 +186,42 @@ private:
     void take(const char* data, qint64 size) {
         readHead();
         if (hasEnded()) return;
-        if (!isFile) {
+        if (!m_isFile) {
             refusal.append(data, static_cast<int>(qMin<qint64>(size, MaxKeptBody - refusal.size())));
             if (refusal.size() == MaxKeptBody) endWith(transport::AnswerArrived);
             return;
         }
-        const qint64 part = asked.length == ToTheEnd ? size : qMin(size, asked.length - done);
-        if (const int answer = part > 0 ? sink(data, part) : 0) return endWith(answer);
+        const qint64 part = m_asked.length == ToTheEnd ? size : qMin(size, m_asked.length - m_done);
+        if (const int answer = part > 0 ? m_sink(data, part) : 0) return endWith(answer);
         moved(part);
         // All wanted bytes are here, but the service sends more, such as the whole file instead of its beginning.
         if (part < size) endWith(transport::AnswerArrived);
     }
 
-    const AskedRange asked;
-    const HttpHead& head;
-    const Sink& sink;
-    bool isRead = false;
-    bool isFile = false;
-    bool isShortened = false;
-    qint64 expected = 0;  // how many bytes should arrive; 0 if the answer doesn't tell
+    const AskedRange m_asked;
+    const HttpHead& m_head;
+    const Sink& m_sink;
+    bool m_isRead = false;
+    bool m_isFile = false;
+    bool m_isShortened = false;
+    qint64 m_expected = 0;  // how many bytes should arrive; 0 if the answer doesn't tell
 };
 
 class Upload : public Transfer {
 public:
-    Upload(const QString& path, const FileHttp::Progress& progress) : Transfer(progress), file(path) {}
+    Upload(const QString& path, const FileHttp::Progress& progress) : Transfer(progress), m_file(path) {}
 
     bool open(qint64 first, qint64 last) {
         // Only regular files: reading from a pipe or a device could wait forever.
-        if (!QFileInfo(file.fileName()).isFile() || !file.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+        if (!QFileInfo(m_file.fileName()).isFile() || !m_file.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
             return false;
-        start = first;
-        end = last == ToTheEnd ? file.size() : last;
+        m_start = first;
+        m_end = last == ToTheEnd ? m_file.size() : last;
         setTotal(size());
-        return start >= 0 && start <= end && end <= file.size() && file.seek(start);
+        return m_start >= 0 && m_start <= m_end && m_end <= m_file.size() && m_file.seek(m_start);
     }
-    qint64 size() const { return end - start; }
-    bool lacksBytes() const { return done < size(); }
+    qint64 size() const { return m_end - m_start; }
+    bool lacksBytes() const { return m_done < size(); }
 
     static size_t read(char* buffer, size_t size, size_t count, void* self) {
         auto* upload = static_cast<Upload*>(self);
@@ -234,8 +234,8 @@ public:
     static int seek(void* self, curl_off_t offset, int origin) {
         auto* upload = static_cast<Upload*>(self);
         if (origin != SEEK_SET || offset < 0 || offset > upload->size()) return CURL_SEEKFUNC_FAIL;
-        upload->done = offset;
-        return upload->file.seek(upload->start + offset) ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
+        upload->m_done = offset;
+        return upload->m_file.seek(upload->m_start + offset) ? CURL_SEEKFUNC_OK : CURL_SEEKFUNC_FAIL;
     }
 
     static size_t keepAnswer(char* data, size_t size, size_t count, void* self) {
@@ -262,9 +262,9 @@ public:
 
 private:
     qint64 next(char* buffer, qint64 room) {
-        const qint64 wanted = qMin(room, size() - done);
+        const qint64 wanted = qMin(room, size() - m_done);
         if (wanted == 0) return 0;
-        const qint64 bytes = file.read(buffer, wanted);
+        const qint64 bytes = m_file.read(buffer, wanted);
         if (bytes <= 0)
             endWith(FileHttp::LocalFileUnreadable);  // 0 bytes: the file has become shorter
         else
@@ -272,9 +272,9 @@ private:
         return bytes;
     }
 
-    QFile file;
-    qint64 start = 0;
-    qint64 end = 0;
+    QFile m_file;
+    qint64 m_start = 0;
+    qint64 m_end = 0;
 };
 
 int onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
@@ -299,10 +299,10 @@ HttpResult resultOf(const HttpConnection& connection, const QByteArray& body) {
 }
 }  // namespace
 
-FileHttp::FileHttp(const QString& url, bool) : url(url) {}
+FileHttp::FileHttp(const QString& url, bool) : m_url(url) {}
 
 int FileHttp::getFile(const Headers& headers, QIODevice& device, const Progress& progress, bool) {
-    result = {};
+    m_result = {};
     if (!device.isWritable()) return DeviceNotWritten;
     const int code = receive(
         headers, [&](const char* data, qint64 size) { return device.write(data, size) == size ? 0 : DeviceNotWritten; },
@@ -327,15 +327,15 @@ int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& 
     constexpr int RangeNotSatisfiable = 416;
     const AskedRange asked(headers);
     const int code = fetch(headers, headers, sink, progress);
-    if (code != transport::AnswerArrived || result.status != RangeNotSatisfiable || asked.first > 0) return code;
+    if (code != transport::AnswerArrived || m_result.status != RangeNotSatisfiable || asked.first > 0) return code;
     return fetch(without("Range", without("x-Range", headers)), headers, sink, progress);
 }
 
 int FileHttp::fetch(const Headers& headers, const Headers& wanted, const Sink& sink, const Progress& progress) {
-    HttpConnection connection(url, 0);
+    HttpConnection connection(m_url, 0);
     Download download(AskedRange(wanted), connection.head(), sink, progress);
     if (connection.isUsable()) {
-        prepare(connection, download, stallMs);
+        prepare(connection, download, m_stallMs);
         CURL* curl = connection.handle();
         Headers unpacked = without("Accept-Encoding", headers);
         unpacked["Accept-Encoding"] = "identity";
@@ -347,19 +347,19 @@ int FileHttp::fetch(const Headers& headers, const Headers& wanted, const Sink& s
     }
     const int transportResult = connection.perform();
     download.readHead();
-    result = resultOf(connection, download.refusal);
+    m_result = resultOf(connection, download.refusal);
     const int code = download.outcome(transportResult);
     const bool isCut = code == transport::AnswerArrived && download.lacksBytes();
     return finish(isCut ? int(transport::AnswerCut) : code, connection.errorText());
 }
 
 int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start, const Progress& progress) {
-    return send(pdsRequest ? Method::Put : Method::Post, url, headers, path, start, ToTheEnd, progress);
+    return send(m_pdsRequest ? Method::Put : Method::Post, m_url, headers, path, start, ToTheEnd, progress);
 }
 
 int FileHttp::sendFile(const Headers& headers, const QString& path, qint64 start, qint64 end,
                        const Progress& progress) {
-    return send(pdsRequest ? Method::Put : Method::Post, url, headers, path, start, qMax<qint64>(end, 0), progress);
+    return send(m_pdsRequest ? Method::Put : Method::Post, m_url, headers, path, start, qMax<qint64>(end, 0), progress);
 }
 
 int FileHttp::sendFileByHttpPut(const QString& target, const Headers& headers, const QString& path,
@@ -369,18 +369,18 @@ int FileHttp::sendFileByHttpPut(const QString& target, const Headers& headers, c
 
 int FileHttp::sendFileByMultiPart(const Headers& headers, const QString& path, const Progress& progress) {
     // libcurl sets the content type, with the boundary between the parts. The caller's content type has no boundary.
-    return send(Method::MultiPart, url, without("Content-Type", headers), path, 0, ToTheEnd, progress);
+    return send(Method::MultiPart, m_url, without("Content-Type", headers), path, 0, ToTheEnd, progress);
 }
 
 int FileHttp::send(Method method, const QString& target, const Headers& headers, const QString& path, qint64 start,
                    qint64 end, const Progress& progress) {
-    result = {};
+    m_result = {};
     Upload upload(path, progress);
     if (!upload.open(start, end)) return finish(LocalFileUnreadable, "the local file can't be read");
     HttpConnection connection(target, 0);
     std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(nullptr, &curl_mime_free);
     if (connection.isUsable()) {
-        prepare(connection, upload, stallMs);
+        prepare(connection, upload, m_stallMs);
         CURL* curl = connection.handle();
         connection.setHeaders(headers, method == Method::MultiPart);
         curl_easy_setopt(curl, CURLOPT_UPLOAD_BUFFERSIZE, BufferSize);
@@ -403,18 +403,18 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
         }
     }
     const int transportResult = connection.perform();
-    result = resultOf(connection, upload.answer);
+    m_result = resultOf(connection, upload.answer);
     const int code = upload.outcome(transportResult);
     // A service may refuse an upload before it has all bytes. But if it reports success that early, something is wrong.
-    if (code == transport::AnswerArrived && result.status / 100 == 2 && upload.lacksBytes())
+    if (code == transport::AnswerArrived && m_result.status / 100 == 2 && upload.lacksBytes())
         return finish(transport::SendFailed, "the service confirmed what it hasn't got yet");
     return finish(code, connection.errorText());
 }
 
 int FileHttp::finish(int code, const QString& errorText) {
     if (code == transport::TimedOut)
-        result.errorText = "nothing moved in time";
+        m_result.errorText = "nothing moved in time";
     else if (code != transport::AnswerArrived)
-        result.errorText = errorText;
+        m_result.errorText = errorText;
     return code;
 }

@@ -52,9 +52,9 @@ public:
     int sendFileByHttpPut(const QString& url, const Headers& headers, const QString& path, const Progress& progress);
     int sendFileByMultiPart(const Headers& headers, const QString& path, const Progress& progress);
 
-    void setPDSResquest(bool value) { pdsRequest = value; }  // true: sendFile() uses PUT; false: POST
-    void setStallTime(int ms) { stallMs = ms; }
-    HttpResult getHttpResult() const { return result; }
+    void setPDSResquest(bool value) { m_pdsRequest = value; }  // true: sendFile() uses PUT; false: POST
+    void setStallTime(int ms) { m_stallMs = ms; }
+    HttpResult getHttpResult() const { return m_result; }
 
 private:
     using Sink = std::function<int(const char* data, qint64 size)>;  // a result other than 0 ends the transfer
@@ -67,8 +67,8 @@ private:
              qint64 end, const Progress& progress);
     int finish(int code, const QString& errorText);
 
-    QString url;
-    bool pdsRequest = false;
-    int stallMs = 60000;
-    HttpResult result;
+    QString m_url;
+    bool m_pdsRequest = false;
+    int m_stallMs = 60000;
+    HttpResult m_result;
 };

@@ -45,12 +45,12 @@ public:
     void giveBack(CURL* curl, const QByteArray& origin, Clock::duration keptFor) {
         std::vector<CURL*> old;
         {
-            std::lock_guard lock(mutex);
+            std::lock_guard lock(m_mutex);
             const auto now = Clock::now();
-            idle.push_back({curl, origin, now, now + keptFor});
-            while (idle.size() > MaxIdleHandles || idle.front().since + MaxIdleTime < now) {
-                old.push_back(idle.front().curl);
-                idle.erase(idle.begin());
+            m_idle.push_back({curl, origin, now, now + keptFor});
+            while (m_idle.size() > MaxIdleHandles || m_idle.front().since + MaxIdleTime < now) {
+                old.push_back(m_idle.front().curl);
+                m_idle.erase(m_idle.begin());
             }
         }
         for (CURL* handle : old) curl_easy_cleanup(handle);  // may write to the server, so not under the lock
@@ -60,12 +60,12 @@ private:
     HandlePool() { curl_global_init(CURL_GLOBAL_DEFAULT); }
 
     CURL* takeIdle(const QByteArray& origin) {
-        std::lock_guard lock(mutex);
+        std::lock_guard lock(m_mutex);
         const auto now = Clock::now();
-        for (auto it = idle.rbegin(); it != idle.rend(); ++it)
+        for (auto it = m_idle.rbegin(); it != m_idle.rend(); ++it)
             if (it->origin == origin && now < it->usableUntil) {
                 CURL* curl = it->curl;
-                idle.erase(std::next(it).base());
+                m_idle.erase(std::next(it).base());
                 return curl;
             }
         return nullptr;
@@ -76,8 +76,8 @@ private:
         QByteArray origin;
         Clock::time_point since, usableUntil;
     };
-    std::mutex mutex;
-    std::vector<Idle> idle;  // in the order in which they became idle
+    std::mutex m_mutex;
+    std::vector<Idle> m_idle;  // in the order in which they became idle
 };
 
 // Returns how long the connection may be used for another request. If the service closes it just when a request is
@@ -192,55 +192,55 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
     const UrlParts parts(address);
     const QByteArray scheme = parts.valid ? parts.part(CURLUPART_SCHEME) : QByteArray();
     if (!parts.valid || (scheme != "http" && scheme != "https")) {
-        addressProblem = parts.valid ? transport::SchemeRefused : transport::AddressUnusable;
-        error = parts.valid ? "only http and https addresses are served" : "the address names no host";
+        m_addressProblem = parts.valid ? transport::SchemeRefused : transport::AddressUnusable;
+        m_error = parts.valid ? "only http and https addresses are served" : "the address names no host";
         return;
     }
     const QByteArray host = parts.part(CURLUPART_HOST);
     const quint16 usedPort = port ? port : parts.part(CURLUPART_PORT, CURLU_DEFAULT_PORT).toUShort();
-    origin = scheme + "://" + host + ":" + QByteArray::number(usedPort);
+    m_origin = scheme + "://" + host + ":" + QByteArray::number(usedPort);
 
-    curl = HandlePool::instance().take(origin);
-    if (!curl) {
-        addressProblem = transport::OutOfMemory;
+    m_curl = HandlePool::instance().take(m_origin);
+    if (!m_curl) {
+        m_addressProblem = transport::OutOfMemory;
         return;
     }
-    curl_easy_reset(curl);  // resets only options; connections stay open
-    curl_easy_setopt(curl, CURLOPT_URL, address.constData());
-    curl_easy_setopt(curl, CURLOPT_PATH_AS_IS, 1L);
-    curl_easy_setopt(curl, CURLOPT_PORT, static_cast<long>(port));
-    curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_reset(m_curl);  // resets only options; connections stay open
+    curl_easy_setopt(m_curl, CURLOPT_URL, address.constData());
+    curl_easy_setopt(m_curl, CURLOPT_PATH_AS_IS, 1L);
+    curl_easy_setopt(m_curl, CURLOPT_PORT, static_cast<long>(port));
+    curl_easy_setopt(m_curl, CURLOPT_PROTOCOLS_STR, "http,https");
     // Callers get the head of the answer as text. With HTTP/2, it would look different.
-    curl_easy_setopt(curl, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
-    curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(curl, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, &HttpConnection::collectHead);
-    curl_easy_setopt(curl, CURLOPT_HEADERDATA, this);
-    curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, errorBuffer);
-    curl_easy_setopt(curl, CURLOPT_PREREQFUNCTION, &HttpConnection::beforeRequest);
-    curl_easy_setopt(curl, CURLOPT_PREREQDATA, this);
-    curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
-    curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, &HttpConnection::onProgress);
-    curl_easy_setopt(curl, CURLOPT_XFERINFODATA, this);
-    usesProxy = useProxy(curl, scheme, host, usedPort);
-    trustCertificates(curl);
+    curl_easy_setopt(m_curl, CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+    curl_easy_setopt(m_curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(m_curl, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    curl_easy_setopt(m_curl, CURLOPT_HEADERFUNCTION, &HttpConnection::collectHead);
+    curl_easy_setopt(m_curl, CURLOPT_HEADERDATA, this);
+    curl_easy_setopt(m_curl, CURLOPT_ERRORBUFFER, m_errorBuffer);
+    curl_easy_setopt(m_curl, CURLOPT_PREREQFUNCTION, &HttpConnection::beforeRequest);
+    curl_easy_setopt(m_curl, CURLOPT_PREREQDATA, this);
+    curl_easy_setopt(m_curl, CURLOPT_NOPROGRESS, 0L);
+    curl_easy_setopt(m_curl, CURLOPT_XFERINFOFUNCTION, &HttpConnection::onProgress);
+    curl_easy_setopt(m_curl, CURLOPT_XFERINFODATA, this);
+    m_usesProxy = useProxy(m_curl, scheme, host, usedPort);
+    trustCertificates(m_curl);
 }
 
 HttpConnection::~HttpConnection() {
-    if (!curl) return;
-    if (reusable) {
-        curl_easy_reset(curl);  // else the kept handle would point to members of this object
-        HandlePool::instance().giveBack(curl, origin, keptFor(answerHead));
+    if (!m_curl) return;
+    if (m_reusable) {
+        curl_easy_reset(m_curl);  // else the kept handle would point to members of this object
+        HandlePool::instance().giveBack(m_curl, m_origin, keptFor(m_answerHead));
     } else {
-        curl_easy_cleanup(curl);
+        curl_easy_cleanup(m_curl);
     }
-    curl_slist_free_all(headerList);
+    curl_slist_free_all(m_headerList);
 }
 
 void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
-    if (!curl) return;
+    if (!m_curl) return;
     const auto add = [this](const QByteArray& line) {
-        if (curl_slist* longer = curl_slist_append(headerList, line.constData())) headerList = longer;
+        if (curl_slist* longer = curl_slist_append(m_headerList, line.constData())) m_headerList = longer;
     };
     bool hasContentType = sendsForm;
     for (auto it = headers.begin(); it != headers.end(); ++it) {
@@ -257,22 +257,22 @@ void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
     // waits a second for it.
     add("Expect:");
     if (!hasContentType) add("Content-Type:");
-    curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headerList);
+    curl_easy_setopt(m_curl, CURLOPT_HTTPHEADER, m_headerList);
 }
 
 int HttpConnection::perform() {
-    if (!curl) return addressProblem;
+    if (!m_curl) return m_addressProblem;
     const CURLcode code = performInTime();
     constexpr int ProxyWantsLogin = 407;  // only a proxy answers with this status
-    if (code == CURLE_OK && !(usesProxy && answerHead.status == ProxyWantsLogin)) return transport::AnswerArrived;
+    if (code == CURLE_OK && !(m_usesProxy && m_answerHead.status == ProxyWantsLogin)) return transport::AnswerArrived;
     if (code == CURLE_OK) {
-        answerHead = {};
-        error = "the proxy wants another login";
+        m_answerHead = {};
+        m_error = "the proxy wants another login";
         return transport::NotConnected;
     }
-    error = wasLost          ? QStringLiteral("the connection was lost before an answer came")
-            : errorBuffer[0] ? QString::fromUtf8(errorBuffer)
-                             : QString::fromUtf8(curl_easy_strerror(code));
+    m_error = m_wasLost          ? QStringLiteral("the connection was lost before an answer came")
+              : m_errorBuffer[0] ? QString::fromUtf8(m_errorBuffer)
+                                 : QString::fromUtf8(curl_easy_strerror(code));
     return resultOf(code);
 }
 
@@ -283,23 +283,23 @@ int HttpConnection::perform() {
 CURLcode HttpConnection::performInTime() {
     QElapsedTimer timer;
     timer.start();
-    qint64 leftMs = connectingMs;
-    for (bool isBrief = true;; isBrief = wasLost) {
-        curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(leftMs));
-        curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, isBrief ? &tryBriefly : nullptr);
-        if (socketOf(curl) == CURL_SOCKET_BAD) ownAddress = tcpstream::ownAddress();
-        wasLost = false;
-        const CURLcode code = curl_easy_perform(curl);
+    qint64 leftMs = m_connectingMs;
+    for (bool isBrief = true;; isBrief = m_wasLost) {
+        curl_easy_setopt(m_curl, CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(leftMs));
+        curl_easy_setopt(m_curl, CURLOPT_SOCKOPTFUNCTION, isBrief ? &tryBriefly : nullptr);
+        if (socketOf(m_curl) == CURL_SOCKET_BAD) m_ownAddress = tcpstream::ownAddress();
+        m_wasLost = false;
+        const CURLcode code = curl_easy_perform(m_curl);
         long systemError = 0;
-        curl_easy_getinfo(curl, CURLINFO_OS_ERRNO, &systemError);
+        curl_easy_getinfo(m_curl, CURLINFO_OS_ERRNO, &systemError);
         const bool wasTooBrief = isBrief && code == CURLE_OPERATION_TIMEDOUT && systemError == ETIMEDOUT;
-        leftMs = connectingMs - timer.elapsed();
-        if (isConnected || leftMs <= 0 || !(wasLost || wasTooBrief)) return code;
+        leftMs = m_connectingMs - timer.elapsed();
+        if (m_isConnected || leftMs <= 0 || !(m_wasLost || wasTooBrief)) return code;
     }
 }
 
 int HttpConnection::resultOf(CURLcode code) const {
-    if (wasLost) return transport::AnswerEmpty;
+    if (m_wasLost) return transport::AnswerEmpty;
     switch (code) {
         case CURLE_FAILED_INIT: return transport::OutOfMemory;
         case CURLE_PROXY: return transport::NotConnected;
@@ -308,16 +308,16 @@ int HttpConnection::resultOf(CURLcode code) const {
         case CURLE_RECV_ERROR:
             // If the request couldn't be sent yet, libcurl was still talking to a proxy. The proxy has refused or
             // broken the connection.
-            return isConnected ? int(code) : transport::NotConnected;
+            return m_isConnected ? int(code) : transport::NotConnected;
         default: return code;
     }
 }
 
 int HttpConnection::connectOnly() {
-    if (!curl) return addressProblem;
-    reusable = false;  // libcurl can't send a request over this connection later
-    curl_easy_setopt(curl, CURLOPT_CONNECT_ONLY, 1L);
-    curl_easy_setopt(curl, CURLOPT_HTTPPROXYTUNNEL, 1L);
+    if (!m_curl) return m_addressProblem;
+    m_reusable = false;  // libcurl can't send a request over this connection later
+    curl_easy_setopt(m_curl, CURLOPT_CONNECT_ONLY, 1L);
+    curl_easy_setopt(m_curl, CURLOPT_HTTPPROXYTUNNEL, 1L);
     return perform();
 }
 
@@ -326,31 +326,32 @@ int HttpConnection::connectOnly() {
 // bytes were sent, this function forbids another try, unless allowRepeating() was called.
 int HttpConnection::beforeRequest(void* self, char* serverAddress, char* ownAddress, int, int) {
     auto* connection = static_cast<HttpConnection*>(self);
-    connection->serverAddress = serverAddress;
-    connection->ownAddress = ownAddress;
-    connection->isConnected = true;
+    connection->m_serverAddress = serverAddress;
+    connection->m_ownAddress = ownAddress;
+    connection->m_isConnected = true;
     long bytesSent = 0;
-    curl_easy_getinfo(connection->curl, CURLINFO_REQUEST_SIZE, &bytesSent);
-    const bool wentOut = connection->bytesSentBefore >= 0 && bytesSent > connection->bytesSentBefore;
-    connection->wasLost = wentOut && !connection->mayRepeat;
-    connection->bytesSentBefore = bytesSent;
-    return connection->wasLost ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+    curl_easy_getinfo(connection->m_curl, CURLINFO_REQUEST_SIZE, &bytesSent);
+    const bool wentOut = connection->m_bytesSentBefore >= 0 && bytesSent > connection->m_bytesSentBefore;
+    connection->m_wasLost = wentOut && !connection->m_mayRepeat;
+    connection->m_bytesSentBefore = bytesSent;
+    return connection->m_wasLost ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
 int HttpConnection::onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
     auto* connection = static_cast<HttpConnection*>(self);
-    if (std::exchange(connection->movedBytes, received + sent) != received + sent) connection->sinceMovement.start();
-    if (connection->sinceMovement.hasExpired(tcpstream::SilenceAfterChangeMs) &&
-        tcpstream::hasNetworkChanged(connection->serverAddress, connection->ownAddress))
-        connection->wasLost = true;
-    return connection->wasLost || (connection->mustEnd && connection->mustEnd());
+    if (std::exchange(connection->m_movedBytes, received + sent) != received + sent)
+        connection->m_sinceMovement.start();
+    if (connection->m_sinceMovement.hasExpired(tcpstream::SilenceAfterChangeMs) &&
+        tcpstream::hasNetworkChanged(connection->m_serverAddress, connection->m_ownAddress))
+        connection->m_wasLost = true;
+    return connection->m_wasLost || (connection->m_mustEnd && connection->m_mustEnd());
 }
 
 size_t HttpConnection::collectHead(char* data, size_t size, size_t count, void* self) {
     // There is an answer, so the request wasn't lost. If a proxy wants a login, the request is sent again: -1 lets
     // beforeRequest() allow that.
-    static_cast<HttpConnection*>(self)->bytesSentBefore = -1;
-    HttpHead& head = static_cast<HttpConnection*>(self)->answerHead;
+    static_cast<HttpConnection*>(self)->m_bytesSentBefore = -1;
+    HttpHead& head = static_cast<HttpConnection*>(self)->m_answerHead;
     const size_t bytes = size * count;
     if (head.text.size() + bytes > MaxHeadSize) return 0;
     head.addLine(data, static_cast<int>(bytes));

@@ -40,26 +40,26 @@ public:
     Q_DISABLE_COPY(HttpConnection)
 
     // False if the address can't be used. Then perform() returns the reason.
-    bool isUsable() const { return curl != nullptr; }
-    CURL* handle() const { return curl; }
+    bool isUsable() const { return m_curl != nullptr; }
+    CURL* handle() const { return m_curl; }
 
     // Adds the caller's headers, except those about the body's length and transfer: libcurl sets them itself. With
     // sendsForm, libcurl also sets the content type.
     void setHeaders(const Headers& headers, bool sendsForm = false);
     // Call this if it does no harm when the service gets the request twice, for example because it only reads.
-    void allowRepeating() { mayRepeat = true; }
-    // During perform(), mustEnd is called again and again: about once a second while nothing arrives. If it returns true,
-    // the exchange ends with transport::Ended.
-    void endWhen(std::function<bool()> test) { mustEnd = std::move(test); }
-    void limitConnecting(int ms) { connectingMs = ms; }  // 30 seconds if this isn't called
-    int perform();                                       // returns a transport::Result
+    void allowRepeating() { m_mayRepeat = true; }
+    // During perform(), `test` is called again and again: about once a second while nothing arrives. If it returns
+    // true, the exchange ends with transport::Ended.
+    void endWhen(std::function<bool()> test) { m_mustEnd = std::move(test); }
+    void limitConnecting(int ms) { m_connectingMs = ms; }  // 30 seconds if this isn't called
+    int perform();                                         // returns a transport::Result
     int connectOnly();  // opens a connection, checks the server's certificate, and closes it again
 
     // False after perform(): the service can't have the request, because there was no connection to it.
-    bool hasConnected() const { return isConnected; }
+    bool hasConnected() const { return m_isConnected; }
 
-    const HttpHead& head() const { return answerHead; }
-    QString errorText() const { return error; }
+    const HttpHead& head() const { return m_answerHead; }
+    QString errorText() const { return m_error; }
 
 private:
     static size_t collectHead(char* data, size_t size, size_t count, void* self);
@@ -68,23 +68,23 @@ private:
     CURLcode performInTime();
     int resultOf(CURLcode code) const;
 
-    CURL* curl = nullptr;
-    curl_slist* headerList = nullptr;
-    QByteArray origin;
-    HttpHead answerHead;
-    int addressProblem = 0;
-    int connectingMs = 30000;
-    bool reusable = true;
-    bool usesProxy = false;
-    bool mayRepeat = false;
-    bool isConnected = false;   // the request can be sent; false while a proxy still connects to the service
-    long bytesSentBefore = -1;  // bytes sent before the latest try; -1 once an answer has begun
-    bool wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
-    // The IP addresses of the connection's two ends. Before it is open, serverAddress is empty.
-    std::string serverAddress, ownAddress;
-    std::function<bool()> mustEnd;
-    curl_off_t movedBytes = -1;  // sent and received
-    QElapsedTimer sinceMovement;
-    QString error;
-    char errorBuffer[CURL_ERROR_SIZE] = {};
+    CURL* m_curl = nullptr;
+    curl_slist* m_headerList = nullptr;
+    QByteArray m_origin;
+    HttpHead m_answerHead;
+    int m_addressProblem = 0;
+    int m_connectingMs = 30000;
+    bool m_reusable = true;
+    bool m_usesProxy = false;
+    bool m_mayRepeat = false;
+    bool m_isConnected = false;   // the request can be sent; false while a proxy still connects to the service
+    long m_bytesSentBefore = -1;  // bytes sent before the latest try; -1 once an answer has begun
+    bool m_wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
+    // The IP addresses of the connection's two ends. Before it is open, m_serverAddress is empty.
+    std::string m_serverAddress, m_ownAddress;
+    std::function<bool()> m_mustEnd;
+    curl_off_t m_movedBytes = -1;  // sent and received
+    QElapsedTimer m_sinceMovement;
+    QString m_error;
+    char m_errorBuffer[CURL_ERROR_SIZE] = {};
 };

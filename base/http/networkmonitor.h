@@ -10,14 +10,14 @@
 class CLOUD_API NetworkMonitor {
 public:
     void reportRequestFinished(qint64 ms);  // how long one exchange with the service took
-    void reportSocketError() { ++errors; }
+    void reportSocketError() { ++m_errors; }
 
-    qint64 averageLatencyMs() const;             // of the latest exchanges; -1 before the first
-    int socketErrors() const { return errors; }  // since the service last answered
+    qint64 averageLatencyMs() const;               // of the latest exchanges; -1 before the first
+    int socketErrors() const { return m_errors; }  // since the service last answered
 
 private:
-    std::atomic<qint64> averageMicros{-1};
-    std::atomic<int> errors{0};
+    std::atomic<qint64> m_averageMicros{-1};
+    std::atomic<int> m_errors{0};
 };
 extern template class StdSingleton<NetworkMonitor>;
 

@@ -35,11 +35,11 @@ bool RouteDetector::AddDetectTask(const QString& host, const QString& purpose, c
                                   int port) {
     if (host.isEmpty()) return false;
     {
-        QMutexLocker lock(&mutex);
-        const auto known = probed.constFind(host);
-        if (known != probed.constEnd() && !known->hasExpired(MinuteMs)) return false;
-        if (probed.size() >= MaxRememberedHosts) probed.clear();
-        probed[host].start();
+        QMutexLocker lock(&m_mutex);
+        const auto known = m_probed.constFind(host);
+        if (known != m_probed.constEnd() && !known->hasExpired(MinuteMs)) return false;
+        if (m_probed.size() >= MaxRememberedHosts) m_probed.clear();
+        m_probed[host].start();
     }
     const QString time = QDateTime::fromSecsSinceEpoch(seconds).toString(Qt::ISODate);
     AsynOp::run([=] { probe(host, port, purpose + " " + time + " " + details); });

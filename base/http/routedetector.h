@@ -2,7 +2,7 @@
 // After a transfer's connection has failed, checks whether the server can be reached at all, and logs the result.
 //
 // The check runs in the background. Many slices of one file fail together, so a server is checked at most once a
-// minute. The mutex guards `probed`.
+// minute. The mutex guards m_probed.
 #include <QElapsedTimer>
 #include <QHash>
 #include <QMutex>
@@ -23,8 +23,8 @@ public:
 private:
     RouteDetector() = default;
 
-    QMutex mutex;
-    QHash<QString, QElapsedTimer> probed;
+    QMutex m_mutex;
+    QHash<QString, QElapsedTimer> m_probed;
 };
 
 }  // namespace base

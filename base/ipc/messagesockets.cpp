@@ -66,11 +66,11 @@ public:
 private:
     class Home : public QObject {
     public:
-        explicit Home(SocketThread& owner) : owner(owner) {}
-        void customEvent(QEvent*) override { owner.runNextJob(); }
+        explicit Home(SocketThread& owner) : m_owner(owner) {}
+        void customEvent(QEvent*) override { m_owner.runNextJob(); }
 
     private:
-        SocketThread& owner;
+        SocketThread& m_owner;
     };
 
     SocketThread() : m_home(*this) {

@@ -73,11 +73,12 @@ public:
     void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
 
     // An address for the download, and the time when it expires. Both are kept only in memory.
-    std::string getDownloadUrl() const { return downloadAddress.get(&DownloadAddress::url); }
+    std::string getDownloadUrl() const { return m_downloadAddress.get(&DownloadAddress::url); }
     void setDownloadUrl(const std::string& url);  // an empty one clears it
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);
     bool downloadUrlIsExpired() const;
-    void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // with its expiry time
+    // Takes the address with its expiry time.
+    void takeDownloadUrl(const CloudFile& other) { m_downloadAddress = other.m_downloadAddress; }
 
     // Makes the download ask the service for a new address, because the known one may lead to older content. Called
     // when the file is requested again, for example.
@@ -91,5 +92,5 @@ private:
         std::string url;
         qint64 expiresAtMs = 0;  // on the steady clock
     };
-    GuardedValues<DownloadAddress> downloadAddress;
+    GuardedValues<DownloadAddress> m_downloadAddress;
 };

@@ -94,6 +94,6 @@ private:
     struct Stages {
         QVector<QPair<QString, QDateTime>> list;
     };
-    GuardedValues<Stages> stages;
+    GuardedValues<Stages> m_stages;
 };
 using CloudFileBasePtr = QSharedPointer<CloudFileBase>;

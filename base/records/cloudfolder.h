@@ -55,7 +55,7 @@ public:
     int indexOfChildren(int id) const;  // -1 if it isn't in the list
 
     // The lsids of the child tasks, in order of creation. Each is listed once.
-    QVector<QString> getChildrenLsid() const { return childTasks.get(&ChildTasks::inOrder); }
+    QVector<QString> getChildrenLsid() const { return m_childTasks.get(&ChildTasks::inOrder); }
     void setChildrenLsid(const QVector<QString>& lsids);
     void appendChildrenLsid(const QString& lsid);  // does nothing if it is in the list already
 
@@ -67,5 +67,5 @@ private:
         QVector<QString> inOrder;
         QSet<QString> known;
     };
-    GuardedValues<ChildTasks> childTasks;
+    GuardedValues<ChildTasks> m_childTasks;
 };

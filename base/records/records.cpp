@@ -7,11 +7,11 @@
 
 void CloudFileBase::recordTimestamp(const QString& stage) {
     // Keeps the time in UTC, because converting it is slow. Only the log needs the local time: stageTimeToString().
-    stages.with([&](Stages& s) { s.list.append({stage, QDateTime::currentDateTimeUtc()}); });
+    m_stages.with([&](Stages& s) { s.list.append({stage, QDateTime::currentDateTimeUtc()}); });
 }
 
 QString CloudFileBase::stageTimeToString() const {
-    return stages.with([](const Stages& s) {
+    return m_stages.with([](const Stages& s) {
         QStringList texts;
         for (const auto& stage : s.list)
             texts << stage.first + "=" + localTime(stage.second.toMSecsSinceEpoch()).toString("hh:mm:ss.zzz");
@@ -20,48 +20,48 @@ QString CloudFileBase::stageTimeToString() const {
 }
 
 void CloudFileBase::clearStageTimestamp() {
-    stages.with([](Stages& s) { s.list.clear(); });
+    m_stages.with([](Stages& s) { s.list.clear(); });
 }
 
-void CloudFile::setDownloadUrl(const std::string& url) { downloadAddress.set(&DownloadAddress::url, url); }
+void CloudFile::setDownloadUrl(const std::string& url) { m_downloadAddress.set(&DownloadAddress::url, url); }
 
 void CloudFile::setDownloadUrlExpiredAt(qint64 remainingSeconds) {
     constexpr qint64 LongestSeconds = 10LL * 365 * 24 * 3600;  // prevents an overflow below, whatever the service says
-    downloadAddress.set(&DownloadAddress::expiresAtMs,
-                        steadyMs() + qBound<qint64>(0, remainingSeconds, LongestSeconds) * 1000);
+    m_downloadAddress.set(&DownloadAddress::expiresAtMs,
+                          steadyMs() + qBound<qint64>(0, remainingSeconds, LongestSeconds) * 1000);
 }
 
 bool CloudFile::downloadUrlIsExpired() const {
-    return downloadAddress.with(
+    return m_downloadAddress.with(
         [](const DownloadAddress& address) { return address.url.empty() || steadyMs() >= address.expiresAtMs; });
 }
 
 void CloudFolder::appendChildren(int id) {
-    fields.with([&](Fields& f) { f.Children.append(id); });
+    m_fields.with([&](Fields& f) { f.Children.append(id); });
 }
 void CloudFolder::pushFrontChildren(int id) {
-    fields.with([&](Fields& f) { f.Children.prepend(id); });
+    m_fields.with([&](Fields& f) { f.Children.prepend(id); });
 }
 void CloudFolder::deleteChildren(int id) {
-    fields.with([&](Fields& f) {
+    m_fields.with([&](Fields& f) {
         f.Children.removeAll(id);
         f.folderChildren.removeAll(id);
     });
 }
 void CloudFolder::clearChildren() {
-    fields.with([](Fields& f) {
+    m_fields.with([](Fields& f) {
         f.Children.clear();
         f.folderChildren.clear();
     });
 }
 int CloudFolder::childrenAt(int index) const {
-    return fields.with([&](const Fields& f) { return f.Children.value(index, -1); });
+    return m_fields.with([&](const Fields& f) { return f.Children.value(index, -1); });
 }
 int CloudFolder::childrenSize() const {
-    return fields.with([](const Fields& f) { return f.Children.size(); });
+    return m_fields.with([](const Fields& f) { return f.Children.size(); });
 }
 int CloudFolder::indexOfChildren(int id) const {
-    return fields.with([&](const Fields& f) { return f.Children.indexOf(id); });
+    return m_fields.with([&](const Fields& f) { return f.Children.indexOf(id); });
 }
 void CloudFolder::setChildrenLsid(const QVector<QString>& lsids) {
     ChildTasks next;
@@ -70,10 +70,10 @@ void CloudFolder::setChildrenLsid(const QVector<QString>& lsids) {
         next.known.insert(lsid);
         next.inOrder.append(lsid);
     }
-    childTasks.with([&](ChildTasks& tasks) { std::swap(tasks, next); });
+    m_childTasks.with([&](ChildTasks& tasks) { std::swap(tasks, next); });
 }
 void CloudFolder::appendChildrenLsid(const QString& lsid) {
-    childTasks.with([&](ChildTasks& tasks) {
+    m_childTasks.with([&](ChildTasks& tasks) {
         if (tasks.known.contains(lsid)) return;
         tasks.known.insert(lsid);
         tasks.inOrder.append(lsid);

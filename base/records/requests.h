@@ -30,11 +30,11 @@ public:
         }
     }
 
-    QString pageCursor() const { return cursor; }
-    void setPageCursor(const QString& next) { cursor = next; }
+    QString pageCursor() const { return m_cursor; }
+    void setPageCursor(const QString& next) { m_cursor = next; }
 
 private:
-    QString cursor;
+    QString m_cursor;
 };
 
 struct CLOUD_API CloudContentReqBase {

@@ -18,47 +18,47 @@ SliceScheduler& SliceScheduler::upload() {
 }
 
 void SliceScheduler::registerTask(ISliceTask* task) {
-    Lock lock(mutex);
+    Lock lock(m_mutex);
     if (find(task)) return;
     Member member{task};
     member.calls = 1;
-    members.push_back(member);
+    m_members.push_back(member);
     call(lock, task);
 }
 
 void SliceScheduler::unregisterTask(ISliceTask* task) {
-    Lock lock(mutex);
-    callEnded.wait(lock, [&] {
+    Lock lock(m_mutex);
+    m_callEnded.wait(lock, [&] {
         const Member* member = find(task);
         return !member || member->calls == 0;
     });
     const Member* member = find(task);
     if (!member) return;
-    running -= member->running;
-    members.erase(members.begin() + (member - members.data()));
+    m_running -= member->running;
+    m_members.erase(m_members.begin() + (member - m_members.data()));
     offerSlots(lock);
 }
 
 bool SliceScheduler::tryAcquireSlice(ISliceTask* task) {
-    Lock lock(mutex);
+    Lock lock(m_mutex);
     Member* member = find(task);
     if (!member || !mayStart(*member)) return false;
     ++member->running;
-    ++running;
+    ++m_running;
     return true;
 }
 
 void SliceScheduler::releaseSlice(ISliceTask* task) {
-    Lock lock(mutex);
+    Lock lock(m_mutex);
     Member* member = find(task);
     if (!member || member->running == 0) return;
     --member->running;
-    --running;
+    --m_running;
     offerSlots(lock);
 }
 
 void SliceScheduler::finishSliceDispatch(ISliceTask* task, bool refused) {
-    Lock lock(mutex);
+    Lock lock(m_mutex);
     Member* member = find(task);
     if (!member) return;
     member->waiting = refused;
@@ -67,20 +67,21 @@ void SliceScheduler::finishSliceDispatch(ISliceTask* task, bool refused) {
 }
 
 SliceScheduler::Member* SliceScheduler::find(ISliceTask* task) {
-    const auto found = std::find_if(members.begin(), members.end(), [&](const Member& m) { return m.task == task; });
-    return found == members.end() ? nullptr : &*found;
+    const auto found =
+        std::find_if(m_members.begin(), m_members.end(), [&](const Member& m) { return m.task == task; });
+    return found == m_members.end() ? nullptr : &*found;
 }
 
 bool SliceScheduler::mayStart(const Member& member) const {
     if (member.running == 0) return true;
-    return running < capacity && std::none_of(members.begin(), members.end(), [&](const Member& other) {
+    return m_running < m_capacity && std::none_of(m_members.begin(), m_members.end(), [&](const Member& other) {
                return other.waiting && other.running < member.running;
            });
 }
 
 void SliceScheduler::offerSlots(Lock& lock) {
     std::vector<ISliceTask*> served;
-    for (Member& member : members)
+    for (Member& member : m_members)
         if (member.waiting && !member.offered && mayStart(member)) {
             member.offered = true;
             ++member.calls;
@@ -91,8 +92,8 @@ void SliceScheduler::offerSlots(Lock& lock) {
 
 void SliceScheduler::call(Lock& lock, ISliceTask* task) {
     lock.unlock();
-    task->updateConcurrency(capacity);
+    task->updateConcurrency(m_capacity);
     lock.lock();
     --find(task)->calls;
-    callEnded.notify_all();
+    m_callEnded.notify_all();
 }

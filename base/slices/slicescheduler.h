@@ -28,7 +28,7 @@ public:
     static SliceScheduler& download();
     static SliceScheduler& upload();
 
-    explicit SliceScheduler(int capacity) : capacity(capacity) {}
+    explicit SliceScheduler(int capacity) : m_capacity(capacity) {}
 
     void registerTask(ISliceTask* task);
     // Frees all slots of the task. Waits for running calls of its updateConcurrency(); afterwards there are no more.
@@ -50,15 +50,15 @@ private:
     };
     using Lock = std::unique_lock<std::mutex>;
 
-    // The caller of these functions holds `mutex`.
+    // The caller of these functions holds m_mutex.
     Member* find(ISliceTask* task);
     bool mayStart(const Member& member) const;
     void offerSlots(Lock& lock);  // calls updateConcurrency() of tasks that wait for a slot and may have one now
     void call(Lock& lock, ISliceTask* task);  // calls updateConcurrency(), and unlocks the mutex meanwhile
 
-    const int capacity;
-    std::mutex mutex;  // guards everything below
-    std::condition_variable callEnded;
-    std::vector<Member> members;
-    int running = 0;
+    const int m_capacity;
+    std::mutex m_mutex;  // guards everything below
+    std::condition_variable m_callEnded;
+    std::vector<Member> m_members;
+    int m_running = 0;
 };

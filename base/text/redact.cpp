@@ -125,22 +125,22 @@ public:
         constexpr int ShortestSecret = 6;  // shorter ones would match harmless words in many lines
         constexpr size_t MostOfLogins = 128;
         if (secret.size() < ShortestSecret) return;
-        std::lock_guard lock(mutex);
-        Texts& texts = owner == SecretOf::Login ? ofLogins : ofSettings;
+        std::lock_guard lock(m_mutex);
+        Texts& texts = owner == SecretOf::Login ? m_ofLogins : m_ofSettings;
         if (std::find(texts.begin(), texts.end(), secret.toStdString()) != texts.end()) return;
         const Texts forms = formsOf(secret);
         texts.insert(texts.end(), forms.begin(), forms.end());
-        if (ofLogins.size() > MostOfLogins) ofLogins.erase(ofLogins.begin(), ofLogins.end() - MostOfLogins);
-        auto all = std::make_shared<Texts>(ofSettings);
-        all->insert(all->end(), ofLogins.begin(), ofLogins.end());
+        if (m_ofLogins.size() > MostOfLogins) m_ofLogins.erase(m_ofLogins.begin(), m_ofLogins.end() - MostOfLogins);
+        auto all = std::make_shared<Texts>(m_ofSettings);
+        all->insert(all->end(), m_ofLogins.begin(), m_ofLogins.end());
         // The longest first: if a secret begins with a shorter one, masking the shorter one first would show the rest.
         std::sort(all->begin(), all->end(), [](const auto& a, const auto& b) { return a.size() > b.size(); });
-        current = all;
+        m_current = all;
     }
 
     std::shared_ptr<const Texts> texts() const {
-        std::lock_guard lock(mutex);
-        return current;
+        std::lock_guard lock(m_mutex);
+        return m_current;
     }
 
 private:
@@ -155,9 +155,9 @@ private:
         return forms;
     }
 
-    mutable std::mutex mutex;
-    Texts ofLogins, ofSettings;                                        // the newest last
-    std::shared_ptr<const Texts> current = std::make_shared<Texts>();  // all secrets, the longest first
+    mutable std::mutex m_mutex;
+    Texts m_ofLogins, m_ofSettings;                                      // the newest last
+    std::shared_ptr<const Texts> m_current = std::make_shared<Texts>();  // all secrets, the longest first
 };
 
 QString withoutHeldSecrets(const QString& text) {

@@ -80,23 +80,24 @@ class Bare {
 public:
     explicit Bare(const QString& path) {
         const QByteArray key = AccountNetConfig::instance()->values().databasePassword.toUtf8();
-        check(
-            sqlite3_open_v2(path.toUtf8(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr) == SQLITE_OK,
-            "opening the bare file");
-        sqlite3_key(handle, key.constData(), key.size());
+        check(sqlite3_open_v2(path.toUtf8(), &m_handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr) ==
+                  SQLITE_OK,
+              "opening the bare file");
+        sqlite3_key(m_handle, key.constData(), key.size());
         run("PRAGMA cache_size=-16384");
         run("PRAGMA wal_autocheckpoint=2048");
         run("PRAGMA journal_size_limit=2097152");
         run("PRAGMA synchronous=NORMAL");
     }
-    ~Bare() { sqlite3_close(handle); }
+    ~Bare() { sqlite3_close(m_handle); }
 
     void run(const char* statement) {
-        check(sqlite3_exec(handle, statement, nullptr, nullptr, nullptr) == SQLITE_OK, statement);
+        check(sqlite3_exec(m_handle, statement, nullptr, nullptr, nullptr) == SQLITE_OK, statement);
     }
     sqlite3_stmt* prepare(const std::string& text) {
         sqlite3_stmt* statement = nullptr;
-        check(sqlite3_prepare_v2(handle, text.c_str(), -1, &statement, nullptr) == SQLITE_OK, sqlite3_errmsg(handle));
+        check(sqlite3_prepare_v2(m_handle, text.c_str(), -1, &statement, nullptr) == SQLITE_OK,
+              sqlite3_errmsg(m_handle));
         return statement;
     }
 
@@ -152,7 +153,7 @@ public:
     }
 
 private:
-    sqlite3* handle = nullptr;
+    sqlite3* m_handle = nullptr;
 };
 
 CloudDiskDb& store() { return *Singleton<CloudDiskDb>::instance(); }

@@ -85,22 +85,23 @@ int openDevice() {
 }  // namespace
 
 // The thread stays at the end that is made last.
-DelayLine::DelayLine(int roundTripMs, double megabitsPerSecond) : server(makeEnd(Server)), user(makeEnd("10.9.0.1")) {
+DelayLine::DelayLine(int roundTripMs, double megabitsPerSecond)
+    : m_server(makeEnd(Server)), m_user(makeEnd("10.9.0.1")) {
     const auto delay = std::chrono::microseconds(roundTripMs * 1000 / 2);
     const double secondsPerByte = megabitsPerSecond > 0 ? 8e-6 / megabitsPerSecond : 0;
-    carrier = fork();
-    if (carrier == 0) {
+    m_carrier = fork();
+    if (m_carrier == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
-        std::thread back([&] { carry(server.device, user.device, delay, secondsPerByte); });
-        carry(user.device, server.device, delay, secondsPerByte);
+        std::thread back([&] { carry(m_server.device, m_user.device, delay, secondsPerByte); });
+        carry(m_user.device, m_server.device, delay, secondsPerByte);
     }
-    for (const End& end : {server, user}) close(end.device);
+    for (const End& end : {m_server, m_user}) close(end.device);
 }
 
 DelayLine::~DelayLine() {
-    kill(carrier, SIGKILL);
-    waitpid(carrier, nullptr, 0);
-    for (const End& end : {server, user}) close(end.place);
+    kill(m_carrier, SIGKILL);
+    waitpid(m_carrier, nullptr, 0);
+    for (const End& end : {m_server, m_user}) close(end.place);
 }
 
 DelayLine::End DelayLine::makeEnd(const char* address) {
@@ -113,9 +114,9 @@ DelayLine::End DelayLine::makeEnd(const char* address) {
 }
 
 void DelayLine::atServer(const std::function<void()>& work) const {
-    setns(server.place, CLONE_NEWNET);
+    setns(m_server.place, CLONE_NEWNET);
     work();
-    setns(user.place, CLONE_NEWNET);
+    setns(m_user.place, CLONE_NEWNET);
 }
 
 qint64 DelayLine::bytesSent() const {

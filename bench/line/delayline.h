@@ -33,6 +33,6 @@ private:
     };
     static End makeEnd(const char* address);
 
-    End server, user;
-    int carrier;  // the id of the process that carries the packets
+    End m_server, m_user;
+    int m_carrier;  // the id of the process that carries the packets
 };

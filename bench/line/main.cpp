@@ -41,22 +41,22 @@ const FolderJob Film{false, 1, 60 * MB, "a film of 60 MB at 4 Mbit/s, cut each m
 class Cuts {
 public:
     explicit Cuts(Cloud& service)
-        : thread([this, &service, isOver = over.get_future()] {
+        : m_thread([this, &service, isOver = m_over.get_future()] {
               while (isOver.wait_for(1min) == std::future_status::timeout) {
                   service.dropConnections();
                   if (++count == Most) endContestant();
               }
           }) {}
     ~Cuts() {
-        over.set_value();
-        thread.join();
+        m_over.set_value();
+        m_thread.join();
     }
     static constexpr int Most = 3;
     std::atomic<int> count{0};
 
 private:
-    std::promise<void> over;
-    std::thread thread;
+    std::promise<void> m_over;
+    std::thread m_thread;
 };
 
 // Returns a comparison whose servers are at the other end of the line.

@@ -25,9 +25,9 @@ public:
         cloudservice::Authority authority("127.0.0.1");
         QFile file(caFile);
         if (file.open(QFile::WriteOnly)) file.write(authority.pem());
-        ports[0] = server.listen({}, 0);
-        ports[1] = server.listen({}, 0, authority.issue(cloudservice::Authority::Certificate::Good));
-        server.start();
+        ports[0] = m_server.listen({}, 0);
+        ports[1] = m_server.listen({}, 0, authority.issue(cloudservice::Authority::Certificate::Good));
+        m_server.start();
     }
     int ports[2];  // the second one is for TLS
 
@@ -59,5 +59,5 @@ private:
     }
     void answering(const cloudservice::Request&, int) override {}
 
-    cloudservice::Server server{*this};
+    cloudservice::Server m_server{*this};
 };

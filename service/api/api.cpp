@@ -7,7 +7,7 @@
 
 namespace cloudservice {
 
-Api::Api(Backend& backend) : backend(backend) {
+Api::Api(Backend& backend) : m_backend(backend) {
     addLogin(*this);
     addDisk(*this);
     addConfiguration(*this, backend);
@@ -70,11 +70,11 @@ static Response answerJson(Backend& backend, const Request& request, bool login,
 }
 
 void Api::json(const QString& path, const JsonHandler& handler) {
-    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, true, handler); });
+    raw("POST", path, [this, handler](Request& request) { return answerJson(m_backend, request, true, handler); });
 }
 
 void Api::jsonWithoutLogin(const QString& path, const JsonHandler& handler) {
-    raw("POST", path, [this, handler](Request& request) { return answerJson(backend, request, false, handler); });
+    raw("POST", path, [this, handler](Request& request) { return answerJson(m_backend, request, false, handler); });
 }
 
 static Response answerSpaceJson(Backend& backend, const Request& request, const Api::JsonHandler& handler) {
@@ -92,13 +92,13 @@ static Response answerSpaceJson(Backend& backend, const Request& request, const 
 }
 
 void Api::spaceJson(const QString& path, const JsonHandler& handler) {
-    raw("POST", path, [this, handler](Request& request) { return answerSpaceJson(backend, request, handler); });
+    raw("POST", path, [this, handler](Request& request) { return answerSpaceJson(m_backend, request, handler); });
 }
 
 void Api::xml(const QString& interface, const QString& operation, const XmlHandler& handler) {
-    interfaces[interface][operation] = handler;
+    m_interfaces[interface][operation] = handler;
     raw("POST", "/lanterixApp/devapp/" + interface,
-        [this, interface](Request& request) { return answerXml(request, interfaces[interface]); });
+        [this, interface](Request& request) { return answerXml(request, m_interfaces[interface]); });
 }
 
 void Api::root(const QString& path, const RootHandler& handler) {
@@ -109,7 +109,7 @@ void Api::root(const QString& path, const RootHandler& handler) {
             QDomDocument body;
             refuseIf(!body.setContent(request.body) || body.documentElement().tagName() != "root",
                      "the body is no <root>");
-            more = handler(backend, body.documentElement());
+            more = handler(m_backend, body.documentElement());
         } catch (const Refusal& refusal) {
             code = xmlCode(refusal).toLatin1();
         }
@@ -120,14 +120,14 @@ void Api::root(const QString& path, const RootHandler& handler) {
 }
 
 void Api::raw(const QByteArray& method, const QString& path, const Handler& handler) {
-    handlers[path][method] = handler;
+    m_handlers[path][method] = handler;
 }
 
 Response Api::answer(Request& request) {
     // Look for a handler for exactly this path, then for one for its first folder, such as "/download/".
     for (const QString& path : {request.path, request.path.left(request.path.indexOf('/', 1) + 1)}) {
-        const auto methods = handlers.constFind(path);
-        if (methods == handlers.constEnd()) continue;
+        const auto methods = m_handlers.constFind(path);
+        if (methods == m_handlers.constEnd()) continue;
         const auto handler = methods->constFind(request.method);
         if (handler != methods->constEnd()) return (*handler)(request);
         return Response::text(405, "text/plain", "Not with " + request.method + '\n');
@@ -143,7 +143,7 @@ Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>
     result.setAttribute("resultCode", "0");
     try {
         requireContentType(request, "text/xml");
-        const auto account = backend.accounts.authorised(request.header("authorization"));
+        const auto account = m_backend.accounts.authorised(request.header("authorization"));
         if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
         QDomDocument body;
         QString problem;
@@ -151,7 +151,7 @@ Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>
             throw Refusal{Problem::BadRequest, "the body is no XML: " + problem};
         const auto handler = operations.constFind(body.documentElement().tagName());
         refuseIf(handler == operations.constEnd(), "no operation <" + body.documentElement().tagName() + '>');
-        XmlCall call{backend, request, *account, body.documentElement(), answer, result};
+        XmlCall call{m_backend, request, *account, body.documentElement(), answer, result};
         (*handler)(call);
     } catch (const Refusal& refusal) {
         while (result.hasChildNodes()) result.removeChild(result.firstChild());

@@ -73,9 +73,9 @@ public:
 private:
     Response answerXml(const Request& request, const QHash<QString, XmlHandler>& operations);
 
-    Backend& backend;
-    QHash<QString, QHash<QByteArray, Handler>> handlers;  // by path, then method
-    QHash<QString, QHash<QString, XmlHandler>> interfaces;
+    Backend& m_backend;
+    QHash<QString, QHash<QByteArray, Handler>> m_handlers;  // by path, then method
+    QHash<QString, QHash<QString, XmlHandler>> m_interfaces;
 };
 
 }  // namespace cloudservice

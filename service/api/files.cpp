@@ -69,7 +69,7 @@ static void requirePage(bool isOfThisList, int size) {
              "pageInfo has no cursor of this list, or a size outside 1 to 200");
 }
 
-Page::Page(const JsonCall& call, const QString& prefix) : prefix(prefix) {
+Page::Page(const JsonCall& call, const QString& prefix) : m_prefix(prefix) {
     const QJsonObject page = call.body["pageInfo"].toObject();
     size = page["pageSize"].toInt(size);
     const QString cursor = page["pageCursor"].toString();
@@ -79,7 +79,7 @@ Page::Page(const JsonCall& call, const QString& prefix) : prefix(prefix) {
 }
 
 QString Page::next(int count) const {
-    return first + size < count ? prefix + QString::number(first + size) : QString();
+    return first + size < count ? m_prefix + QString::number(first + size) : QString();
 }
 
 namespace {

@@ -26,7 +26,7 @@ public:
     QString next(int count) const;  // `count` items in all; returns the next page's cursor, empty if there is none
 
 private:
-    QString prefix;
+    QString m_prefix;
 };
 
 }  // namespace cloudservice

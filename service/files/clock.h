@@ -14,11 +14,11 @@ inline QDateTime localNow() {
 
 class Clock {
 public:
-    QDateTime now() const { return localNow().addSecs(ahead); }
-    void set(qint64 secondsAhead) { ahead = secondsAhead; }
+    QDateTime now() const { return localNow().addSecs(m_ahead); }
+    void set(qint64 secondsAhead) { m_ahead = secondsAhead; }
 
 private:
-    std::atomic<qint64> ahead{0};
+    std::atomic<qint64> m_ahead{0};
 };
 
 }  // namespace cloudservice

@@ -42,8 +42,8 @@ class Communities {
 public:
     // Creates the community with this id, or changes it if it exists.
     void set(const QString& id, const QString& name, Community::Kind kind, const Members& members) {
-        std::lock_guard lock(mutex);
-        Community& community = all[id];
+        std::lock_guard lock(m_mutex);
+        Community& community = m_all[id];
         community.id = id;
         community.name = name;
         community.kind = kind;
@@ -51,16 +51,16 @@ public:
     }
 
     QString find(const QString& name, Community::Kind kind) const {
-        std::lock_guard lock(mutex);
-        for (const Community& community : all)
+        std::lock_guard lock(m_mutex);
+        for (const Community& community : m_all)
             if (community.name == name && community.kind == kind) return community.id;
         return {};
     }
 
     // Returns the community if the account has at least this role in it. Throws a Refusal otherwise.
     Community get(const QString& id, const QString& account, Member::Role least = Member::Reader) const {
-        std::lock_guard lock(mutex);
-        const Community community = all.value(id);
+        std::lock_guard lock(m_mutex);
+        const Community community = m_all.value(id);
         const Member* member = community.member(account);
         if (!member) throw Refusal{Problem::NoMember, "the account isn't in " + id};
         if (member->role < least) throw Refusal{Problem::NoRight, "the member may not do that in " + id};
@@ -70,9 +70,9 @@ public:
     // Returns the families or the groups in which the account is a member, or both with Kind::Any. A community whose
     // own kind is Any counts as a family and as a group.
     QVector<Community> of(const QString& account, Community::Kind kind) const {
-        std::lock_guard lock(mutex);
+        std::lock_guard lock(m_mutex);
         QVector<Community> result;
-        for (const Community& community : all)
+        for (const Community& community : m_all)
             if (community.member(account) &&
                 (kind == Community::Kind::Any || community.kind == kind || community.kind == Community::Kind::Any))
                 result += community;
@@ -80,26 +80,26 @@ public:
     }
 
     void setPlatform(const QString& id, int platform) {
-        std::lock_guard lock(mutex);
-        all[id].platform = platform;
+        std::lock_guard lock(m_mutex);
+        m_all[id].platform = platform;
     }
 
     void note(const QString& id, const Activity& activity) {
-        std::lock_guard lock(mutex);
-        if (all.contains(id)) feeds[id].append(activity);
+        std::lock_guard lock(m_mutex);
+        if (m_all.contains(id)) m_feeds[id].append(activity);
     }
 
     // Returns the entries of a community's feed, the latest first.
     QVector<Activity> feed(const QString& id) const {
-        std::lock_guard lock(mutex);
-        const QVector<Activity> noted = feeds.value(id);
+        std::lock_guard lock(m_mutex);
+        const QVector<Activity> noted = m_feeds.value(id);
         return {noted.rbegin(), noted.rend()};
     }
 
 private:
-    mutable std::mutex mutex;  // guards all below
-    QMap<QString, Community> all;
-    QMap<QString, QVector<Activity>> feeds;  // by community id; the latest entry is last, so that adding one is fast
+    mutable std::mutex m_mutex;  // guards all below
+    QMap<QString, Community> m_all;
+    QMap<QString, QVector<Activity>> m_feeds;  // by community id; the latest entry is last, so that adding one is fast
 };
 
 }  // namespace cloudservice

@@ -15,8 +15,8 @@ namespace {
 
 class FileContent : public Content {
 public:
-    FileContent(const QString& path, qint64 size) : Content(size), path(path) {}
-    ~FileContent() override { QFile::remove(path); }
+    FileContent(const QString& path, qint64 size) : Content(size), m_path(path) {}
+    ~FileContent() override { QFile::remove(m_path); }
 
     std::unique_ptr<Reader> reader() const override {
         struct FileReader : Reader {
@@ -38,11 +38,11 @@ public:
             int file() const override { return fd; }
             const int fd;
         };
-        return std::make_unique<FileReader>(path);
+        return std::make_unique<FileReader>(m_path);
     }
 
 private:
-    const QString path;
+    const QString m_path;
 };
 
 // Generates eight bytes from their place in the file and the seed. So a test notices when a block of a file is in the
@@ -55,7 +55,7 @@ quint64 wordAt(quint64 index, quint64 seed) {
 
 class GeneratedContent : public Content {
 public:
-    GeneratedContent(qint64 size, quint64 seed) : Content(size), seed(seed * 0xA24BAED4963EE407ull) {}
+    GeneratedContent(qint64 size, quint64 seed) : Content(size), m_seed(seed * 0xA24BAED4963EE407ull) {}
 
     std::unique_ptr<Reader> reader() const override {
         struct SeedReader : Reader {
@@ -79,17 +79,17 @@ public:
             }
             const quint64 seed;
         };
-        return std::make_unique<SeedReader>(seed);
+        return std::make_unique<SeedReader>(m_seed);
     }
 
 private:
-    const quint64 seed;
+    const quint64 m_seed;
 };
 
 class DamagedContent : public Content {
 public:
     DamagedContent(const ContentPtr& original, qint64 place)
-        : Content(original->size()), original(original), place(place) {}
+        : Content(original->size()), m_original(original), m_place(place) {}
 
     std::unique_ptr<Reader> reader() const override {
         struct DamagedReader : Reader {
@@ -103,12 +103,12 @@ public:
             const std::unique_ptr<Reader> original;
             const qint64 place;
         };
-        return std::make_unique<DamagedReader>(original->reader(), place);
+        return std::make_unique<DamagedReader>(m_original->reader(), m_place);
     }
 
 private:
-    const ContentPtr original;
-    const qint64 place;
+    const ContentPtr m_original;
+    const qint64 m_place;
 };
 
 const EVP_MD* algorithm(Digest kind) {
@@ -130,27 +130,27 @@ ContentPtr Content::damaged(const ContentPtr& original, qint64 offset) {
 }
 
 QByteArray Content::read(qint64 offset, qint64 size) const {
-    size = std::max<qint64>(0, std::min(size, length - offset));
+    size = std::max<qint64>(0, std::min(size, m_length - offset));
     QByteArray bytes(int(size), Qt::Uninitialized);
     return reader()->read(offset, bytes.data(), size) ? bytes : QByteArray();
 }
 
 void Content::know(Digest kind, const QByteArray& digest) const {
-    std::lock_guard lock(hashing);
-    digests[int(kind)] = digest;
+    std::lock_guard lock(m_hashing);
+    m_digests[int(kind)] = digest;
 }
 
 QByteArray Content::digest(Digest kind) const {
-    std::lock_guard lock(hashing);
-    QByteArray& known = digests[int(kind)];
+    std::lock_guard lock(m_hashing);
+    QByteArray& known = m_digests[int(kind)];
     if (!known.isEmpty()) return known;
 
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     EVP_DigestInit_ex(context.get(), algorithm(kind), nullptr);
     const auto source = reader();
-    std::vector<char> block(size_t(std::min<qint64>(length, 1 << 20)));
-    for (qint64 at = 0; at < length;) {
-        const qint64 size = std::min<qint64>(length - at, qint64(block.size()));
+    std::vector<char> block(size_t(std::min<qint64>(m_length, 1 << 20)));
+    for (qint64 at = 0; at < m_length;) {
+        const qint64 size = std::min<qint64>(m_length - at, qint64(block.size()));
         if (!source->read(at, block.data(), size)) return {};
         EVP_DigestUpdate(context.get(), block.data(), size_t(size));
         at += size;

@@ -23,7 +23,7 @@ public:
     static ContentPtr damaged(const ContentPtr& original, qint64 offset);
     virtual ~Content() = default;
 
-    qint64 size() const { return length; }
+    qint64 size() const { return m_length; }
     // Returns the digest in upper-case hexadecimal. Only the first call computes it.
     QByteArray digest(Digest kind) const;
     void know(Digest kind, const QByteArray& digest) const;  // stores a digest that the caller has computed
@@ -39,12 +39,13 @@ public:
     virtual std::unique_ptr<Reader> reader() const = 0;
 
 protected:
-    explicit Content(qint64 size) : length(size) {}
+    explicit Content(qint64 size) : m_length(size) {}
 
 private:
-    const qint64 length;
-    mutable std::mutex hashing;  // guards digests; held during hashing, so that two threads don't hash the same bytes
-    mutable QByteArray digests[3];
+    const qint64 m_length;
+    // Guards m_digests; held during hashing, so that two threads don't hash the same bytes.
+    mutable std::mutex m_hashing;
+    mutable QByteArray m_digests[3];
 };
 
 }  // namespace cloudservice

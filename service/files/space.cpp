@@ -7,26 +7,26 @@
 
 namespace cloudservice {
 
-Space::Space(Contents& contents, const Clock& clock) : contents(contents), clock(clock) {
+Space::Space(Contents& contents, const Clock& clock) : m_contents(contents), m_clock(clock) {
     Node root;
     root.id = Root;
     root.isFolder = true;
     root.created = root.updated = clock.now();
-    nodes[Root] = root;
-    folders[Root];
+    m_nodes[Root] = root;
+    m_folders[Root];
 }
 
 // --- Reading the tree
 
 std::optional<Node> Space::find(const QString& id) const {
-    std::lock_guard lock(mutex);
-    const auto node = nodes.constFind(id);
-    return node == nodes.constEnd() || !isBelow(id, Root) ? std::nullopt : std::optional(*node);
+    std::lock_guard lock(m_mutex);
+    const auto node = m_nodes.constFind(id);
+    return node == m_nodes.constEnd() || !isBelow(id, Root) ? std::nullopt : std::optional(*node);
 }
 
 std::optional<Node> Space::findPath(const QString& path) const {
-    std::lock_guard lock(mutex);
-    std::optional<Node> node = nodes[Root];
+    std::lock_guard lock(m_mutex);
+    std::optional<Node> node = m_nodes[Root];
     for (const QString& name : path.split('/', Qt::SkipEmptyParts)) {
         if (node) node = child(node->id, name);
     }
@@ -46,22 +46,22 @@ Node Space::getFolder(const QString& id) const {
 }
 
 std::optional<Node> Space::child(const QString& folderId, const QString& name) const {
-    std::lock_guard lock(mutex);
-    const QString id = folders.value(folderId).value(name);
-    return id.isEmpty() ? std::nullopt : std::optional(nodes[id]);
+    std::lock_guard lock(m_mutex);
+    const QString id = m_folders.value(folderId).value(name);
+    return id.isEmpty() ? std::nullopt : std::optional(m_nodes[id]);
 }
 
 QVector<Node> Space::children(const QString& folderId) const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     getFolder(folderId);
     QVector<Node> result;
-    for (const QString& id : folders[folderId]) result += nodes[id];
+    for (const QString& id : m_folders[folderId]) result += m_nodes[id];
     return result;
 }
 
 Space::Part Space::children(const QString& folderId, const Order& order, const std::optional<Place>& after,
                             int size) const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     getFolder(folderId);
     struct Item {
         qint64 value;
@@ -74,8 +74,8 @@ Space::Part Space::children(const QString& folderId, const Order& order, const s
     };
     const Item last = after ? Item{after->value, &after->name, nullptr} : Item{};
     std::vector<Item> found;
-    for (const QString& id : folders[folderId]) {
-        const Node& node = nodes.constFind(id).value();
+    for (const QString& id : m_folders[folderId]) {
+        const Node& node = m_nodes.constFind(id).value();
         const Item item{order.value ? order.value(node) : 0, &node.name, &node};
         if (!after || isBefore(last, item)) found.push_back(item);
     }
@@ -89,30 +89,30 @@ Space::Part Space::children(const QString& folderId, const Order& order, const s
 }
 
 QString Space::path(const QString& id) const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     QStringList names;
-    for (Node node = nodes[id]; node.id != Root && !node.id.isEmpty(); node = nodes[node.parentId])
+    for (Node node = m_nodes[id]; node.id != Root && !node.id.isEmpty(); node = m_nodes[node.parentId])
         names.prepend(node.name);
     return names.join('/');
 }
 
 void Space::collect(const QString& folderId, const QString& path, QMap<QString, Node>& into) const {
-    for (const QString& id : folders[folderId]) {
-        const Node& node = nodes.constFind(id).value();
+    for (const QString& id : m_folders[folderId]) {
+        const Node& node = m_nodes.constFind(id).value();
         into[path + node.name] = node;
         if (node.isFolder) collect(id, path + node.name + '/', into);
     }
 }
 
 QMap<QString, Node> Space::all() const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     QMap<QString, Node> result;
     collect(Root, {}, result);
     return result;
 }
 
 Statistics Space::statistics(const QString& folderId) const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     getFolder(folderId);
     Statistics result;
     count(folderId, result);
@@ -120,8 +120,8 @@ Statistics Space::statistics(const QString& folderId) const {
 }
 
 void Space::count(const QString& folderId, Statistics& into) const {
-    for (const QString& id : folders[folderId]) {
-        const Node& node = nodes.constFind(id).value();
+    for (const QString& id : m_folders[folderId]) {
+        const Node& node = m_nodes.constFind(id).value();
         into.size += node.size();
         ++(node.isFolder ? into.folders : into.files);
         if (node.isFolder) count(id, into);
@@ -129,14 +129,14 @@ void Space::count(const QString& folderId, Statistics& into) const {
 }
 
 qint64 Space::used() const {
-    std::lock_guard lock(mutex);
-    return bytes;
+    std::lock_guard lock(m_mutex);
+    return m_bytes;
 }
 
 bool Space::isBelow(QString id, const QString& folderId) const {
     while (id != folderId) {
-        const auto node = nodes.constFind(id);
-        if (node == nodes.constEnd()) return false;
+        const auto node = m_nodes.constFind(id);
+        if (node == m_nodes.constEnd()) return false;
         id = node->parentId;
     }
     return true;
@@ -153,8 +153,8 @@ void Space::checkName(const QString& name) {
 }
 
 QString Space::freeName(const QString& folderId, const QString& name) const {
-    std::lock_guard lock(mutex);
-    const Children taken = folders.value(folderId);
+    std::lock_guard lock(m_mutex);
+    const Children taken = m_folders.value(folderId);
     const int dot = name.lastIndexOf('.');
     const QString stem = dot > 0 ? name.left(dot) : name, extension = dot > 0 ? name.mid(dot) : QString();
     QString free = name;
@@ -165,12 +165,12 @@ QString Space::freeName(const QString& folderId, const QString& name) const {
 
 void Space::link(Node& node, const QString& folderId) {
     node.parentId = folderId;
-    folders[folderId][node.name] = node.id;
+    m_folders[folderId][node.name] = node.id;
     touch(folderId);
 }
 
 void Space::unlink(const Node& node) {
-    if (inBin.removeAll(node.id) == 0) folders[node.parentId].remove(node.name);
+    if (m_inBin.removeAll(node.id) == 0) m_folders[node.parentId].remove(node.name);
 }
 
 Added Space::insert(Node node, Conflict conflict) {
@@ -182,18 +182,18 @@ Added Space::insert(Node node, Conflict conflict) {
             return {replace(there->id, node.content), false};
         node.name = freeName(node.parentId, node.name);
     }
-    if (node.id.isEmpty() || nodes.contains(node.id)) node.id = randomHex(32);
-    node.created = node.updated = clock.now();
+    if (node.id.isEmpty() || m_nodes.contains(node.id)) node.id = randomHex(32);
+    node.created = node.updated = m_clock.now();
     link(node, node.parentId);
-    if (node.isFolder) folders[node.id];
-    if (node.content) contents.add(node.content);
-    bytes += node.size();
-    nodes[node.id] = node;
+    if (node.isFolder) m_folders[node.id];
+    if (node.content) m_contents.add(node.content);
+    m_bytes += node.size();
+    m_nodes[node.id] = node;
     return {node, false};
 }
 
 Added Space::addFolder(const QString& parentId, const QString& name, Conflict conflict) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     Node node;
     node.parentId = parentId;
     node.name = name;
@@ -203,7 +203,7 @@ Added Space::addFolder(const QString& parentId, const QString& name, Conflict co
 
 Added Space::addFile(const QString& parentId, const QString& name, const ContentPtr& content, Conflict conflict,
                      const QString& id) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     Node node;
     node.id = id;
     node.parentId = parentId;
@@ -213,51 +213,51 @@ Added Space::addFile(const QString& parentId, const QString& name, const Content
 }
 
 QString Space::addPath(const QString& path) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     QString id = Root;
     for (const QString& name : path.split('/', Qt::SkipEmptyParts)) id = addFolder(id, name, Conflict::Refuse).node.id;
     return id;
 }
 
 Node Space::replace(const QString& id, const ContentPtr& content) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     get(id);
-    Node& file = nodes[id];
-    bytes += content->size() - file.size();
+    Node& file = m_nodes[id];
+    m_bytes += content->size() - file.size();
     file.earlier.prepend({randomHex(32), file.content, file.updated});
     file.content = content;
-    contents.add(content);
+    m_contents.add(content);
     touch(id);
     return file;
 }
 
 void Space::setAudit(const QString& id, int result) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     get(id);
-    nodes[id].audit = result;
+    m_nodes[id].audit = result;
 }
 
 void Space::makeOlder(const QString& id, qint64 seconds) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     get(id);
-    for (QDateTime* time : {&nodes[id].created, &nodes[id].updated}) *time = time->addSecs(-seconds);
+    for (QDateTime* time : {&m_nodes[id].created, &m_nodes[id].updated}) *time = time->addSecs(-seconds);
 }
 
 void Space::rename(const QString& id, const QString& name, Names names) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     Node node = get(id);
     if (names == Names::Checked) checkName(name);
     if (name == node.name) return;
     if (child(node.parentId, name)) throw Refusal{Problem::NameTaken, "the folder has a " + name};
     unlink(node);
     node.name = name;
-    node.updated = clock.now();
+    node.updated = m_clock.now();
     link(node, node.parentId);
-    nodes[id] = node;
+    m_nodes[id] = node;
 }
 
 void Space::move(const QString& id, const QString& folderId) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     Node node = get(id);
     getFolder(folderId);
     refuseIf(id == Root || isBelow(folderId, id), "a folder can't go into itself");
@@ -265,11 +265,11 @@ void Space::move(const QString& id, const QString& folderId) {
     unlink(node);
     node.name = freeName(folderId, node.name);
     link(node, folderId);
-    nodes[id] = node;
+    m_nodes[id] = node;
 }
 
 void Space::copy(const QString& id, const QString& folderId) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     refuseIf(isBelow(folderId, id), "a folder can't go into itself");
     copyBetween(*this, id, *this, folderId);
 }
@@ -286,50 +286,50 @@ QString copyBetween(const Space& from, const QString& id, Space& to, const QStri
 }
 
 void Space::trash(const QString& id) {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     const Node node = get(id);
     refuseIf(id == Root, "the root can't go");
     unlink(node);
-    nodes[id].parentId.clear();
-    nodes[id].binnedFrom = node.parentId;
+    m_nodes[id].parentId.clear();
+    m_nodes[id].binnedFrom = node.parentId;
     touch(node.parentId);
     touch(id);
-    inBin.prepend(id);
+    m_inBin.prepend(id);
 }
 
 void Space::restore(const QString& id) {
-    std::lock_guard lock(mutex);
-    if (!inBin.removeOne(id)) throw Refusal{Problem::NotFound, "the bin doesn't hold " + id};
-    Node node = nodes[id];
+    std::lock_guard lock(m_mutex);
+    if (!m_inBin.removeOne(id)) throw Refusal{Problem::NotFound, "the bin doesn't hold " + id};
+    Node node = m_nodes[id];
     const QString folderId = find(node.binnedFrom) ? node.binnedFrom : Root;
     node.name = freeName(folderId, node.name);
     link(node, folderId);
-    nodes[id] = node;
+    m_nodes[id] = node;
 }
 
 void Space::forget(const QString& id) {
-    for (const QString& child : folders.take(id)) forget(child);
-    bytes -= nodes.take(id).size();
+    for (const QString& child : m_folders.take(id)) forget(child);
+    m_bytes -= m_nodes.take(id).size();
 }
 
 void Space::remove(const QString& id) {
-    std::lock_guard lock(mutex);
-    if (id == Root || !nodes.contains(id)) throw Refusal{Problem::NotFound, "there is no file or folder " + id};
-    unlink(nodes[id]);
+    std::lock_guard lock(m_mutex);
+    if (id == Root || !m_nodes.contains(id)) throw Refusal{Problem::NotFound, "there is no file or folder " + id};
+    unlink(m_nodes[id]);
     forget(id);
 }
 
 QVector<Node> Space::bin() const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     QVector<Node> result;
-    for (const QString& id : inBin) result += nodes[id];
+    for (const QString& id : m_inBin) result += m_nodes[id];
     return result;
 }
 
 void Space::clearBin() {
-    std::lock_guard lock(mutex);
-    for (const QString& id : qAsConst(inBin)) forget(id);
-    inBin.clear();
+    std::lock_guard lock(m_mutex);
+    for (const QString& id : qAsConst(m_inBin)) forget(id);
+    m_inBin.clear();
 }
 
 }  // namespace cloudservice

@@ -79,7 +79,7 @@ public:
     };
     struct Part {
         QVector<Node> nodes;
-        std::optional<Place> end;  // place of the last node in `nodes`; empty if no more follow in the folder
+        std::optional<Place> end;  // place of the last node in m_nodes; empty if no more follow in the folder
     };
     Part children(const QString& folderId, const Order& order, const std::optional<Place>& after, int size) const;
     QString path(const QString& id) const;  // without a leading slash
@@ -121,15 +121,15 @@ private:
     void forget(const QString& id);
     void collect(const QString& folderId, const QString& path, QMap<QString, Node>& into) const;
     void count(const QString& folderId, Statistics& into) const;
-    void touch(const QString& id) { nodes[id].updated = clock.now(); }
+    void touch(const QString& id) { m_nodes[id].updated = m_clock.now(); }
 
-    Contents& contents;
-    const Clock& clock;
-    mutable std::recursive_mutex mutex;  // guards all below
-    QHash<QString, Node> nodes;          // by id; also those in the recycle bin
-    QHash<QString, Children> folders;    // the children of each folder by its id; also of folders in the recycle bin
-    qint64 bytes = 0;                    // size of all nodes without their revisions
-    QStringList inBin;                   // ids of what was put into the recycle bin, without what is inside it
+    Contents& m_contents;
+    const Clock& m_clock;
+    mutable std::recursive_mutex m_mutex;  // guards all below
+    QHash<QString, Node> m_nodes;          // by id; also those in the recycle bin
+    QHash<QString, Children> m_folders;    // the children of each folder by its id; also of folders in the recycle bin
+    qint64 m_bytes = 0;                    // size of all nodes without their revisions
+    QStringList m_inBin;                   // ids of what was put into the recycle bin, without what is inside it
 };
 
 // Copies a file or folder into a folder of the same space or of another one. Returns the copy's id.

@@ -24,8 +24,8 @@ public:
     // Looks for a file or folder in all families and groups of the account. Returns the space that has it, or null.
     Space* sharedWith(const QString& account, const QString& nodeId) {
         for (const Community& community : communities.of(account, Community::Kind::Any)) {
-            std::lock_guard lock(mutex);
-            for (auto space = spaces.cbegin(); space != spaces.cend(); ++space)
+            std::lock_guard lock(m_mutex);
+            for (auto space = m_spaces.cbegin(); space != m_spaces.cend(); ++space)
                 if (space.key().startsWith("shared " + community.id + '/') && (*space)->find(nodeId))
                     return space->get();
         }
@@ -38,14 +38,14 @@ public:
 
 private:
     Space& get(const QString& name) {
-        std::lock_guard lock(mutex);
-        std::shared_ptr<Space>& space = spaces[name];
+        std::lock_guard lock(m_mutex);
+        std::shared_ptr<Space>& space = m_spaces[name];
         if (!space) space = std::make_shared<Space>(contents, clock);
         return *space;
     }
 
-    std::mutex mutex;  // guards spaces
-    QHash<QString, std::shared_ptr<Space>> spaces;
+    std::mutex m_mutex;  // guards m_spaces
+    QHash<QString, std::shared_ptr<Space>> m_spaces;
 };
 
 }  // namespace cloudservice

@@ -11,7 +11,7 @@ namespace cloudservice {
 
 class Store {
 public:
-    explicit Store(const QString& folder) : folder(folder) {}
+    explicit Store(const QString& folder) : m_folder(folder) {}
 
     ContentPtr keep(const QByteArray& bytes);
     // Creates a local file of this size: a hole that needs no disk space yet. Returns its path, or an empty text if
@@ -19,8 +19,8 @@ public:
     QString newFile(qint64 size);
 
 private:
-    const QString folder;
-    std::atomic<int> last{0};
+    const QString m_folder;
+    std::atomic<int> m_last{0};
 };
 
 }  // namespace cloudservice

@@ -15,42 +15,42 @@ bool Upload::isComplete() const {
 Upload Uploads::begin(Upload upload, qint64 partSize) {
     upload.id = randomHex(32);
     upload.begun = QDateTime::currentDateTimeUtc();
-    upload.file = store.newFile(upload.size);
+    upload.file = m_store.newFile(upload.size);
     for (qint64 offset = 0; partSize > 0 && offset < upload.size; offset += partSize)
         upload.parts += UploadPart{offset, std::min(partSize, upload.size - offset), false, {}};
     if (partSize > 0 && upload.parts.isEmpty()) upload.parts += UploadPart();  // an empty file has an empty part
-    std::lock_guard lock(mutex);
-    uploads[upload.id] = upload;
+    std::lock_guard lock(m_mutex);
+    m_uploads[upload.id] = upload;
     return upload;
 }
 
 QVector<Upload> Uploads::of(const QString& account) const {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(m_mutex);
     QVector<Upload> result;
-    for (const Upload& upload : uploads)
+    for (const Upload& upload : m_uploads)
         if (upload.account == account) result += upload;
     return result;
 }
 
 std::optional<Upload> Uploads::find(const QString& id) const {
-    std::lock_guard lock(mutex);
-    const auto upload = uploads.constFind(id);
-    return upload == uploads.constEnd() ? std::nullopt : std::optional(*upload);
+    std::lock_guard lock(m_mutex);
+    const auto upload = m_uploads.constFind(id);
+    return upload == m_uploads.constEnd() ? std::nullopt : std::optional(*upload);
 }
 
 void Uploads::change(const QString& id, const std::function<void(Upload&)>& change) {
-    std::lock_guard lock(mutex);
-    const auto upload = uploads.find(id);
-    if (upload != uploads.end()) change(*upload);
+    std::lock_guard lock(m_mutex);
+    const auto upload = m_uploads.find(id);
+    if (upload != m_uploads.end()) change(*upload);
 }
 
 ContentPtr Uploads::take(const QString& id) {
     Upload upload;
     {
-        std::unique_lock lock(mutex);
-        hasEnded.wait(lock, [&] { return !uploads.value(id).isEnding; });
-        const auto known = uploads.find(id);
-        if (known == uploads.end()) throw Refusal{Problem::NotFound, "there is no such upload"};
+        std::unique_lock lock(m_mutex);
+        m_hasEnded.wait(lock, [&] { return !m_uploads.value(id).isEnding; });
+        const auto known = m_uploads.find(id);
+        if (known == m_uploads.end()) throw Refusal{Problem::NotFound, "there is no such upload"};
         known->isEnding = true;
         upload = *known;
     }
@@ -68,35 +68,35 @@ ContentPtr Uploads::take(const QString& id) {
 }
 
 void Uploads::fail(const QString& id) {
-    std::lock_guard lock(mutex);
-    uploads.remove(id);
-    hasEnded.notify_all();
+    std::lock_guard lock(m_mutex);
+    m_uploads.remove(id);
+    m_hasEnded.notify_all();
 }
 
 void Uploads::finish(const QString& id, const QString& fileId) {
     if (id.isEmpty()) return;
-    std::lock_guard lock(mutex);
-    Upload upload = uploads.take(id);
+    std::lock_guard lock(m_mutex);
+    Upload upload = m_uploads.take(id);
     upload.fileId = fileId;
     upload.received = upload.size;
     upload.parts.clear();
     upload.states = {};
-    ended[id] = upload;
-    hasEnded.notify_all();
+    m_ended[id] = upload;
+    m_hasEnded.notify_all();
 }
 
 std::optional<Upload> Uploads::finished(const QString& id) const {
-    std::unique_lock lock(mutex);
-    hasEnded.wait(lock, [&] { return !uploads.value(id).isEnding; });
-    const auto upload = ended.constFind(id);
-    return upload == ended.constEnd() ? std::nullopt : std::optional(*upload);
+    std::unique_lock lock(m_mutex);
+    m_hasEnded.wait(lock, [&] { return !m_uploads.value(id).isEnding; });
+    const auto upload = m_ended.constFind(id);
+    return upload == m_ended.constEnd() ? std::nullopt : std::optional(*upload);
 }
 
 void Uploads::drop(const QString& id) {
-    std::lock_guard lock(mutex);
-    if (uploads.value(id).isEnding) return;
+    std::lock_guard lock(m_mutex);
+    if (m_uploads.value(id).isEnding) return;
     // The path is empty if there is no such upload any more, or if the local file couldn't be created.
-    const QString file = uploads.take(id).file;
+    const QString file = m_uploads.take(id).file;
     if (!file.isEmpty()) QFile::remove(file);
 }
 

@@ -47,7 +47,7 @@ struct Upload {
 
 class Uploads {
 public:
-    explicit Uploads(Store& store) : store(store) {}
+    explicit Uploads(Store& store) : m_store(store) {}
 
     // Begins an upload with parts of this size. With partSize 0 it has no parts, and the client sends it in one piece.
     Upload begin(Upload upload, qint64 partSize);
@@ -66,11 +66,11 @@ public:
     std::optional<Upload> finished(const QString& id) const;
 
 private:
-    Store& store;
-    mutable std::mutex mutex;  // guards all below
-    mutable std::condition_variable hasEnded;
-    QHash<QString, Upload> uploads;
-    QHash<QString, Upload> ended;  // finished uploads, without their parts and hash states
+    Store& m_store;
+    mutable std::mutex m_mutex;  // guards all below
+    mutable std::condition_variable m_hasEnded;
+    QHash<QString, Upload> m_uploads;
+    QHash<QString, Upload> m_ended;  // finished uploads, without their parts and hash states
 };
 
 }  // namespace cloudservice

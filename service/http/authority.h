@@ -23,10 +23,10 @@ private:
     using Paper = std::shared_ptr<X509>;
     Paper make(const char* name, const char* alternativeNames, long fromDays, long toDays, const Key& key);
 
-    const QByteArray address;
-    Key key;
-    Paper certificate;
-    long serial = 1;
+    const QByteArray m_address;
+    Key m_key;
+    Paper m_certificate;
+    long m_serial = 1;
 };
 
 }  // namespace cloudservice

@@ -25,21 +25,21 @@ private:
     bool pass(qint64 size, const std::function<bool(qint64 offset, qint64 size)>& piece);
     bool end(End how);
 
-    Stream& stream;
-    Site& site;
-    const QString module;
-    const bool secure;
+    Stream& m_stream;
+    Site& m_site;
+    const QString m_module;
+    const bool m_secure;
 
-    // The bytes from `first` to `last` (excluded) have been read from the connection, but not used yet.
-    const std::unique_ptr<char[]> buffer;
-    size_t first = 0, last = 0;
+    // The bytes from m_first to m_last (excluded) have been read from the connection, but not used yet.
+    const std::unique_ptr<char[]> m_buffer;
+    size_t m_first = 0, m_last = 0;
 
     // State of the current request:
-    Trouble trouble;
-    qint64 bodyLeft = 0;
-    bool continueExpected = false;
-    bool closing = false;  // the connection will be closed after this answer
-    bool over = false;     // the connection has ended, so no answer can be sent
+    Trouble m_trouble;
+    qint64 m_bodyLeft = 0;
+    bool m_continueExpected = false;
+    bool m_closing = false;  // the connection will be closed after this answer
+    bool m_over = false;     // the connection has ended, so no answer can be sent
 };
 
 }  // namespace cloudservice

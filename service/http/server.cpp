@@ -20,44 +20,44 @@ quint16 Server::listen(const QString& module, quint16 port, std::shared_ptr<SSL_
     place.sin_family = AF_INET;
     place.sin_port = htons(port);
     socklen_t size = sizeof place;
-    if (::inet_pton(AF_INET, address.constData(), &place.sin_addr) != 1 ||
+    if (::inet_pton(AF_INET, m_address.constData(), &place.sin_addr) != 1 ||
         ::bind(socket, reinterpret_cast<sockaddr*>(&place), size) != 0 || ::listen(socket, 1024) != 0 ||
         ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &size) != 0) {
         ::close(socket);
         return 0;
     }
-    listeners.push_back({socket, module, std::move(tls)});
+    m_listeners.push_back({socket, module, std::move(tls)});
     return ntohs(place.sin_port);
 }
 
 void Server::start() {
-    if (::pipe2(wake, O_CLOEXEC) == 0) acceptor = std::thread([this] { accept(); });
+    if (::pipe2(m_wake, O_CLOEXEC) == 0) m_acceptor = std::thread([this] { accept(); });
 }
 
 void Server::stop() {
-    if (acceptor.joinable()) {
-        ::close(wake[1]);
-        acceptor.join();
-        ::close(wake[0]);
+    if (m_acceptor.joinable()) {
+        ::close(m_wake[1]);
+        m_acceptor.join();
+        ::close(m_wake[0]);
     }
     dropConnections();
     reap(true);
-    for (const Listener& listener : listeners) ::close(listener.socket);
-    listeners.clear();
+    for (const Listener& listener : m_listeners) ::close(listener.socket);
+    m_listeners.clear();
 }
 
 void Server::dropConnections() {
-    std::lock_guard lock(mutex);
-    for (Connection& connection : connections) connection.stream.interrupt();
+    std::lock_guard lock(m_mutex);
+    for (Connection& connection : m_connections) connection.stream.interrupt();
 }
 
 void Server::reap(bool all) {
     std::list<Connection> over;
     {
-        std::lock_guard lock(mutex);
-        for (auto at = connections.begin(); at != connections.end();) {
+        std::lock_guard lock(m_mutex);
+        for (auto at = m_connections.begin(); at != m_connections.end();) {
             const auto next = std::next(at);
-            if (all || at->ended) over.splice(over.end(), connections, at);
+            if (all || at->ended) over.splice(over.end(), m_connections, at);
             at = next;
         }
     }
@@ -66,15 +66,15 @@ void Server::reap(bool all) {
 
 void Server::accept() {
     std::vector<pollfd> waiting;
-    for (const Listener& listener : listeners) waiting.push_back({listener.socket, POLLIN, 0});
-    waiting.push_back({wake[0], 0, 0});  // stop() closes the other end of this pipe, which ends the loop
+    for (const Listener& listener : m_listeners) waiting.push_back({listener.socket, POLLIN, 0});
+    waiting.push_back({m_wake[0], 0, 0});  // stop() closes the other end of this pipe, which ends the loop
 
     while (::poll(waiting.data(), waiting.size(), -1) >= 0 || errno == EINTR) {
         if (waiting.back().revents) return;
         reap(false);
-        for (size_t i = 0; i < listeners.size(); ++i) {
+        for (size_t i = 0; i < m_listeners.size(); ++i) {
             if (!waiting[i].revents) continue;
-            const int socket = ::accept4(listeners[i].socket, nullptr, nullptr, SOCK_CLOEXEC);
+            const int socket = ::accept4(m_listeners[i].socket, nullptr, nullptr, SOCK_CLOEXEC);
             if (socket < 0) {
                 // No file descriptor is free. Wait for 10 ms, or the loop would use a whole processor until a
                 // connection ends.
@@ -84,16 +84,16 @@ void Server::accept() {
             const int on = 1;
             ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 
-            std::lock_guard lock(mutex);
-            Connection& connection = connections.emplace_back(socket);
-            connection.thread = std::thread([this, &connection, listener = &listeners[i]] {
+            std::lock_guard lock(m_mutex);
+            Connection& connection = m_connections.emplace_back(socket);
+            connection.thread = std::thread([this, &connection, listener = &m_listeners[i]] {
                 // Without this, writing to a connection that the client has closed would end the process with SIGPIPE.
                 sigset_t pipe;
                 sigemptyset(&pipe);
                 sigaddset(&pipe, SIGPIPE);
                 pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
                 if (!listener->tls || connection.stream.startTls(listener->tls.get())) {
-                    Exchange exchange(connection.stream, site, listener->module, listener->tls != nullptr);
+                    Exchange exchange(connection.stream, m_site, listener->module, listener->tls != nullptr);
                     while (exchange.serve()) {
                     }
                 }

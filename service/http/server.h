@@ -24,7 +24,7 @@ public:
 
 class Server {
 public:
-    explicit Server(Site& site, const QByteArray& address = "127.0.0.1") : site(site), address(address) {}
+    explicit Server(Site& site, const QByteArray& address = "127.0.0.1") : m_site(site), m_address(address) {}
     ~Server() { stop(); }
 
     // Listens on a port of `address`; 0 stands for any free port. Returns the port, or 0 if that fails. Must be called
@@ -51,13 +51,13 @@ private:
     void accept();
     void reap(bool all);
 
-    Site& site;
-    const QByteArray address;  // an IPv4 address
-    std::vector<Listener> listeners;
-    std::thread acceptor;
-    int wake[2] = {-1, -1};  // a pipe; closing it ends the thread `acceptor`
-    std::mutex mutex;        // guards connections
-    std::list<Connection> connections;
+    Site& m_site;
+    const QByteArray m_address;  // an IPv4 address
+    std::vector<Listener> m_listeners;
+    std::thread m_acceptor;
+    int m_wake[2] = {-1, -1};  // a pipe; closing it ends the thread m_acceptor
+    std::mutex m_mutex;        // guards m_connections
+    std::list<Connection> m_connections;
 };
 
 }  // namespace cloudservice

@@ -17,23 +17,23 @@ using Clock = std::chrono::steady_clock;
 Stream::~Stream() { close(); }
 
 void Stream::close() {
-    std::lock_guard lock(mutex);
-    if (socket >= 0) ::close(socket);
-    socket = -1;
+    std::lock_guard lock(m_mutex);
+    if (m_socket >= 0) ::close(m_socket);
+    m_socket = -1;
 }
 
 bool Stream::startTls(SSL_CTX* context) {
-    tls.reset(SSL_new(context));
-    return SSL_set_fd(tls.get(), socket) == 1 && SSL_accept(tls.get()) == 1;
+    m_tls.reset(SSL_new(context));
+    return SSL_set_fd(m_tls.get(), m_socket) == 1 && SSL_accept(m_tls.get()) == 1;
 }
 
 qint64 Stream::read(char* to, qint64 most) {
-    if (tls) {
+    if (m_tls) {
         size_t got = 0;
-        return SSL_read_ex(tls.get(), to, size_t(most), &got) == 1 ? qint64(got) : 0;
+        return SSL_read_ex(m_tls.get(), to, size_t(most), &got) == 1 ? qint64(got) : 0;
     }
     ssize_t got;
-    do got = ::recv(socket, to, size_t(most), 0);
+    do got = ::recv(m_socket, to, size_t(most), 0);
     while (got < 0 && errno == EINTR);
     return got;
 }
@@ -41,10 +41,10 @@ qint64 Stream::read(char* to, qint64 most) {
 bool Stream::write(const char* from, qint64 size) {
     while (size > 0) {
         size_t sent = 0;
-        if (tls) {
-            if (SSL_write_ex(tls.get(), from, size_t(size), &sent) != 1) return false;
+        if (m_tls) {
+            if (SSL_write_ex(m_tls.get(), from, size_t(size), &sent) != 1) return false;
         } else {
-            const ssize_t result = ::send(socket, from, size_t(size), MSG_NOSIGNAL);
+            const ssize_t result = ::send(m_socket, from, size_t(size), MSG_NOSIGNAL);
             if (result < 0 && errno == EINTR) continue;
             if (result <= 0) return false;
             sent = size_t(result);
@@ -58,7 +58,7 @@ bool Stream::write(const char* from, qint64 size) {
 bool Stream::sendFile(int file, qint64 offset, qint64 size) {
     off_t at = offset;
     while (size > 0) {
-        const ssize_t sent = ::sendfile(socket, file, &at, size_t(size));
+        const ssize_t sent = ::sendfile(m_socket, file, &at, size_t(size));
         if (sent < 0 && errno == EINTR) continue;
         if (sent <= 0) return false;
         size -= sent;
@@ -71,7 +71,7 @@ bool Stream::pause(int milliseconds) {
     while (true) {
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
         if (milliseconds >= 0 && left <= 0) return true;
-        pollfd waiting{socket, POLLRDHUP, 0};
+        pollfd waiting{m_socket, POLLRDHUP, 0};
         const int ready = ::poll(&waiting, 1, milliseconds < 0 ? -1 : int(left));
         if (ready > 0) return false;
         if (ready < 0 && errno != EINTR) return false;
@@ -79,28 +79,28 @@ bool Stream::pause(int milliseconds) {
 }
 
 void Stream::finish() {
-    if (socket < 0) return;
-    if (tls) SSL_shutdown(tls.get());
-    ::shutdown(socket, SHUT_WR);
+    if (m_socket < 0) return;
+    if (m_tls) SSL_shutdown(m_tls.get());
+    ::shutdown(m_socket, SHUT_WR);
     // Read what the client is still sending, for two seconds at most. If unread bytes were left at the close, the
     // system would reset the connection, and the client might not get the answer.
     const auto end = Clock::now() + std::chrono::seconds(2);
     char rest[64 * 1024];
-    pollfd waiting{socket, POLLIN, 0};
-    while (Clock::now() < end && ::poll(&waiting, 1, 2000) > 0 && ::recv(socket, rest, sizeof rest, 0) > 0) {
+    pollfd waiting{m_socket, POLLIN, 0};
+    while (Clock::now() < end && ::poll(&waiting, 1, 2000) > 0 && ::recv(m_socket, rest, sizeof rest, 0) > 0) {
     }
     close();
 }
 
 void Stream::reset() {
     const linger now{1, 0};
-    ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &now, sizeof now);
+    ::setsockopt(m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof now);
     close();
 }
 
 void Stream::interrupt() {
-    std::lock_guard lock(mutex);
-    if (socket >= 0) ::shutdown(socket, SHUT_RDWR);
+    std::lock_guard lock(m_mutex);
+    if (m_socket >= 0) ::shutdown(m_socket, SHUT_RDWR);
 }
 
 }  // namespace cloudservice

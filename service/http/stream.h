@@ -12,14 +12,14 @@ namespace cloudservice {
 
 class Stream {
 public:
-    explicit Stream(int socket) : socket(socket) {}
+    explicit Stream(int socket) : m_socket(socket) {}
     ~Stream();
 
     bool startTls(SSL_CTX* context);
 
     qint64 read(char* to, qint64 most);  // returns 0 or less if nothing more comes
     bool write(const char* from, qint64 size);
-    bool canSendFiles() const { return !tls; }
+    bool canSendFiles() const { return !m_tls; }
     bool sendFile(int file, qint64 offset, qint64 size);
 
     // Waits for this time, or forever if it is negative. Returns false as soon as the client closes the connection.
@@ -33,9 +33,9 @@ public:
     void interrupt();
 
 private:
-    std::mutex mutex;  // so that interrupt() never uses a socket that close() has closed
-    int socket;
-    std::unique_ptr<SSL, decltype(&SSL_free)> tls{nullptr, SSL_free};
+    std::mutex m_mutex;  // so that interrupt() never uses a socket that close() has closed
+    int m_socket;
+    std::unique_ptr<SSL, decltype(&SSL_free)> m_tls{nullptr, SSL_free};
 };
 
 }  // namespace cloudservice

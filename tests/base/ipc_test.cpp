@@ -23,10 +23,10 @@ constexpr milliseconds Patient{60000}, Short{50};
 // Answers a request with its bytes in reverse order, or as the test says.
 class End : public CRpcManager {
 public:
-    explicit End(std::function<void(End&, void*)> meet = {}) : meet(std::move(meet)) {
+    explicit End(std::function<void(End&, void*)> meet = {}) : m_meet(std::move(meet)) {
         connect(this, &CRpcManager::sigconnected, [this](QString, ushort own) { port = own; });
         connect(this, &CRpcManager::sigProcessRequire, [this](void* handle) {
-            if (this->meet) return this->meet(*this, handle);
+            if (m_meet) return m_meet(*this, handle);
             QByteArray request;
             recvRequire(handle, request);
             std::reverse(request.begin(), request.end());
@@ -45,7 +45,7 @@ public:
     int port = 0;
 
 private:
-    const std::function<void(End&, void*)> meet;
+    const std::function<void(End&, void*)> m_meet;
 };
 
 qint64 ask(CRpcManager& from, const End& to, const QByteArray& request, QByteArray& answer,

@@ -48,43 +48,43 @@ bool sendAll(int socket, const QByteArray& bytes) {
 }  // namespace
 
 LoopbackServer::LoopbackServer(Handler handler, int mostOfABody)
-    : handler(std::move(handler)), mostOfABody(mostOfABody) {
-    listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    : m_handler(std::move(handler)), m_mostOfABody(mostOfABody) {
+    m_listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
-    ::bind(listener, reinterpret_cast<sockaddr*>(&address), size);
-    ::listen(listener, 64);
-    ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    ::bind(m_listener, reinterpret_cast<sockaddr*>(&address), size);
+    ::listen(m_listener, 64);
+    ::getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
     port = ntohs(address.sin_port);
-    acceptor = std::thread([this] { accept(); });
+    m_acceptor = std::thread([this] { accept(); });
 }
 
 LoopbackServer::~LoopbackServer() {
-    ::shutdown(listener, SHUT_RDWR);
-    acceptor.join();
+    ::shutdown(m_listener, SHUT_RDWR);
+    m_acceptor.join();
     {
-        std::lock_guard lock(mutex);
-        for (const int socket : open) ::shutdown(socket, SHUT_RDWR);
+        std::lock_guard lock(m_mutex);
+        for (const int socket : m_open) ::shutdown(socket, SHUT_RDWR);
     }
-    for (std::thread& worker : workers) worker.join();
-    ::close(listener);
+    for (std::thread& worker : m_workers) worker.join();
+    ::close(m_listener);
 }
 
 void LoopbackServer::waitUntilClosed() {
-    std::unique_lock lock(mutex);
-    closed.wait_for(lock, std::chrono::seconds(10), [this] { return open.empty(); });
+    std::unique_lock lock(m_mutex);
+    m_closed.wait_for(lock, std::chrono::seconds(10), [this] { return m_open.empty(); });
 }
 
 void LoopbackServer::accept() {
     for (;;) {
-        const int socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        const int socket = ::accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
         if (socket < 0) return;
-        ++accepted;
-        std::lock_guard lock(mutex);
-        open.insert(socket);
-        workers.emplace_back([this, socket] { serve(socket); });
+        ++m_accepted;
+        std::lock_guard lock(m_mutex);
+        m_open.insert(socket);
+        m_workers.emplace_back([this, socket] { serve(socket); });
     }
 }
 
@@ -103,23 +103,23 @@ void LoopbackServer::serve(int socket) {
             request.headers.insert(line.left(colon).toLower(), line.mid(colon + 1).trimmed());
         }
         const int length = request.headers.value("content-length").toInt();
-        request.body = readBytes(socket, buffer, qMin(length, mostOfABody));
-        const Answer answer = handler(request);
+        request.body = readBytes(socket, buffer, qMin(length, m_mostOfABody));
+        const Answer answer = m_handler(request);
         bool isSent = sendAll(socket, answer.bytes);
         while (answer.more && isSent) {
             const QByteArray bytes = answer.more();
             if (bytes.isEmpty()) break;
             isSent = sendAll(socket, bytes);
         }
-        if (length > mostOfABody) {  // closing with unread bytes could make the client lose the answer
+        if (length > m_mostOfABody) {  // closing with unread bytes could make the client lose the answer
             ::shutdown(socket, SHUT_WR);
             pollfd peer{socket, POLLRDHUP, 0};
             ::poll(&peer, 1, 20000);
         }
         if (answer.close) break;
     }
-    std::lock_guard lock(mutex);
-    open.erase(socket);
+    std::lock_guard lock(m_mutex);
+    m_open.erase(socket);
     ::close(socket);
-    closed.notify_all();
+    m_closed.notify_all();
 }

@@ -31,7 +31,7 @@ public:
     ~LoopbackServer();
 
     QString url(const QString& path = "/") const { return QString("http://127.0.0.1:%1%2").arg(port).arg(path); }
-    int connections() const { return accepted; }
+    int connections() const { return m_accepted; }
     void waitUntilClosed();  // until no connection is left; ten seconds at most
 
     static QByteArray ok(const QByteArray& body, const QByteArray& status = "200 OK", const QByteArray& headers = {}) {
@@ -45,13 +45,13 @@ private:
     void accept();
     void serve(int socket);
 
-    Handler handler;
-    const int mostOfABody;
-    int listener;
-    std::atomic<int> accepted{0};
-    std::mutex mutex;  // guards `open`
-    std::set<int> open;
-    std::condition_variable closed;
-    std::vector<std::thread> workers;
-    std::thread acceptor;
+    Handler m_handler;
+    const int m_mostOfABody;
+    int m_listener;
+    std::atomic<int> m_accepted{0};
+    std::mutex m_mutex;  // guards m_open
+    std::set<int> m_open;
+    std::condition_variable m_closed;
+    std::vector<std::thread> m_workers;
+    std::thread m_acceptor;
 };

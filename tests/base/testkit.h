@@ -28,13 +28,13 @@ inline bool eventually(const std::function<bool()>& condition) {
 class LoggedLines {
 public:
     explicit LoggedLines(level::Level lowest = level::info) {
-        SpdlogBridge::getInstance().logToFile(dir.filePath("log"), lowest);
+        SpdlogBridge::getInstance().logToFile(m_dir.filePath("log"), lowest);
     }
     ~LoggedLines() { SpdlogBridge::getInstance().logToConsole(level::warning); }
 
     QString text() const {
         SpdlogBridge::getInstance().flush();
-        QFile file(dir.filePath("log"));
+        QFile file(m_dir.filePath("log"));
         if (!file.open(QIODevice::ReadOnly)) return {};
         const QByteArray text = file.readAll();  // passed with its size, because a line may contain a zero byte
         return QString::fromUtf8(text.constData(), text.size());
@@ -43,5 +43,5 @@ public:
     QStringList with(const QString& text) const { return all().filter(text); }
 
 private:
-    QTemporaryDir dir;
+    QTemporaryDir m_dir;
 };

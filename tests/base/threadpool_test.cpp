@@ -19,28 +19,28 @@ class Gate {
 public:
     std::function<void()> job() {
         return [this] {
-            std::unique_lock lock(mutex);
-            ++held;
-            changed.notify_all();
-            changed.wait(lock, [this] { return isOpen; });
-            --held;
+            std::unique_lock lock(m_mutex);
+            ++m_held;
+            m_changed.notify_all();
+            m_changed.wait(lock, [this] { return m_isOpen; });
+            --m_held;
         };
     }
     bool holds(int number) {
-        std::unique_lock lock(mutex);
-        return changed.wait_for(lock, 20s, [&] { return held == number; });
+        std::unique_lock lock(m_mutex);
+        return m_changed.wait_for(lock, 20s, [&] { return m_held == number; });
     }
     void open() {
-        std::lock_guard lock(mutex);
-        isOpen = true;
-        changed.notify_all();
+        std::lock_guard lock(m_mutex);
+        m_isOpen = true;
+        m_changed.notify_all();
     }
 
 private:
-    std::mutex mutex;
-    std::condition_variable changed;
-    int held = 0;
-    bool isOpen = false;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    int m_held = 0;
+    bool m_isOpen = false;
 };
 
 // A pool for which the system refuses the next `refusals` threads.

@@ -15,9 +15,9 @@ public:
     }
     void check() {  // call it only while no task runs, because "running" is written later
         book().check();
-        EXPECT_EQ(book().all().size(), statuses.size()) << "a task without a row, or a row without a task";
+        EXPECT_EQ(book().all().size(), m_statuses.size()) << "a task without a row, or a row without a task";
         for (const auto& task : book().all()) {
-            EXPECT_TRUE(hasFolders || statuses.value(task->getlsid()) == task->status)
+            EXPECT_TRUE(hasFolders || m_statuses.value(task->getlsid()) == task->status)
                 << task->getlsid().toStdString() << " has an old row";
             EXPECT_NE(task::state(task->status), task::State::Pausing);
         }
@@ -27,19 +27,19 @@ public:
 
 private:
     int addRow(const CloudFileBasePtr& task) override {
-        task->setlsid(QString::number(++last));
-        statuses[task->getlsid()] = task->status;
-        return last;
+        task->setlsid(QString::number(++m_last));
+        m_statuses[task->getlsid()] = task->status;
+        return m_last;
     }
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override {
-        if (fields.contains(CloudDiskDb::status) && statuses.contains(task.getlsid()))
-            statuses[task.getlsid()] = task.status;
+        if (fields.contains(CloudDiskDb::status) && m_statuses.contains(task.getlsid()))
+            m_statuses[task.getlsid()] = task.status;
         return true;
     }
-    bool removeRow(const QString& key) override { return statuses.remove(key); }
-    bool removeRow(int id) override { return statuses.remove(QString::number(id)); }
+    bool removeRow(const QString& key) override { return m_statuses.remove(key); }
+    bool removeRow(int id) override { return m_statuses.remove(QString::number(id)); }
     void queue(const TaskQueues::Ready& ready) override { TaskQueues::current().queue(ready); }
 
-    QHash<QString, int> statuses;
-    int last = 0;
+    QHash<QString, int> m_statuses;
+    int m_last = 0;
 };

@@ -22,7 +22,8 @@ struct Queue : TaskQueues {
 
 class History {
 public:
-    History(unsigned seed, TaskStore& tasks) : chance(seed), store(tasks), flat(dynamic_cast<FlatStore*>(&tasks)) {}
+    History(unsigned seed, TaskStore& tasks)
+        : m_chance(seed), m_store(tasks), m_flat(dynamic_cast<FlatStore*>(&tasks)) {}
 
     void play() {
         for (int i = 20 + dice(80); i > 0; i--) {
@@ -53,7 +54,7 @@ public:
             EXPECT_EQ(task::state(book().at(key)->status), task::State::Held) << key.toStdString() << " has gone on";
     }
     void startEverything() {
-        faults = false;
+        m_faults = false;
         for (int i = 0; i < 3; i++) {  // the next round starts what has failed in this one
             book().start(allRoots(book()));
             rest();
@@ -68,7 +69,7 @@ public:
     }
     bool hasWork() {
         const auto areEmpty = [this] {
-            return queue.keys.isEmpty() && queue.scans.isEmpty() && runs.empty() && scans.empty();
+            return m_queue.keys.isEmpty() && m_queue.scans.isEmpty() && m_runs.empty() && m_scans.empty();
         };
         if (!areEmpty()) return true;
         // Gives a folder's id to parked uploads whose folder task was deleted or is over, so that they can go on.
@@ -83,7 +84,7 @@ public:
         return book().isParked(task.getlsid()) && above && above->getsid().isEmpty() &&
                (task::state(above->status) == task::State::Held || isHeldUp(*above));
     }
-    TaskBook& book() { return store.book(); }
+    TaskBook& book() { return m_store.book(); }
 
 private:
     struct Scan {
@@ -97,7 +98,7 @@ private:
             return task->nodeType == NodeFile && task::state(task->status) == task::State::Finished;
         }));
     }
-    int dice(int sides) { return int(chance() % unsigned(sides)); }
+    int dice(int sides) { return int(m_chance() % unsigned(sides)); }
     template <class List>
     auto takeAny(List& list) {
         const auto place = list.begin() + dice(int(list.size()));
@@ -106,33 +107,33 @@ private:
         return taken;
     }
     QString add(bool isFolder, int operType, const QString& parent, const QString& root, Era era) {
-        const CloudFileBasePtr task = newTask(QString::number(++last), isFolder, operType, parent, root);
-        if (flat) return flat->add(task, era);
+        const CloudFileBasePtr task = newTask(QString::number(++m_last), isFolder, operType, parent, root);
+        if (m_flat) return m_flat->add(task, era);
         return book().add(task, era) ? task->getlsid() : QString();
     }
-    void check() { flat ? flat->check() : book().check(); }
+    void check() { m_flat ? m_flat->check() : book().check(); }
 
     void work() {
         switch (dice(4)) {
             case 0:
-                if (!queue.scans.isEmpty())
-                    if (const TaskScanPtr scan = book().beginScan(takeAny(queue.scans)))
-                        scans.push_back({scan, {scan->folder()->getlsid()}, dice(5)});
+                if (!m_queue.scans.isEmpty())
+                    if (const TaskScanPtr scan = book().beginScan(takeAny(m_queue.scans)))
+                        m_scans.push_back({scan, {scan->folder()->getlsid()}, dice(5)});
                 break;
             case 1:
-                if (!queue.keys.isEmpty()) take(takeAny(queue.keys));
+                if (!m_queue.keys.isEmpty()) take(takeAny(m_queue.keys));
                 break;
             case 2:
-                if (!runs.empty()) goOn(takeAny(runs));
+                if (!m_runs.empty()) goOn(takeAny(m_runs));
                 break;
             case 3:
-                if (!scans.empty()) goOn(takeAny(scans));
+                if (!m_scans.empty()) goOn(takeAny(m_scans));
                 break;
         }
     }
     void take(const QString& key) {
         if (book().hasRun(key)) return;  // on the thread that has the run, take() would return it again
-        if (const TaskRunPtr run = TaskRun::take(store, key)) runs.push_back(run);
+        if (const TaskRunPtr run = TaskRun::take(m_store, key)) m_runs.push_back(run);
     }
     void goOn(const TaskRunPtr& run) {
         const CloudFileBasePtr task = run->task();
@@ -143,7 +144,7 @@ private:
         if (way == TaskBook::Way::Closed) return void(run->end(code));
         if (run->isRevoked() || !run->begin()) {
             dice(2) ? void(run->end(506)) : run->giveBack();
-        } else if (faults && !dice(6)) {
+        } else if (m_faults && !dice(6)) {
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
@@ -155,22 +156,22 @@ private:
     void goOn(Scan scan) {
         const CloudFileBasePtr root = scan.scan->folder();
         if (scan.scan->isRevoked()) return book().endScan(scan.scan, 8);
-        if (faults && !dice(15)) return book().endScan(scan.scan, 7007);
+        if (m_faults && !dice(15)) return book().endScan(scan.scan, 7007);
         if (!scan.left--) return book().endScan(scan.scan, 0);
-        if (faults && scan.folders.size() > 1 && !dice(8))
+        if (m_faults && scan.folders.size() > 1 && !dice(8))
             book().failListing(scan.folders[1 + dice(scan.folders.size() - 1)], 7007);
         const bool isFolder = !dice(3);
         const QString made =
             add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
         if (isFolder && !made.isEmpty()) scan.folders << made;
-        if (flat || root->operType == OperDownload) book().queueWhenReady({made});
-        scans.push_back(scan);
+        if (m_flat || root->operType == OperDownload) book().queueWhenReady({made});
+        m_scans.push_back(scan);
     }
     void click() {
         const auto all = book().all();
         const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
         const Gate gate = std::array{Gate::StopUploads, Gate::StopDownloads, Gate::PauseUploads}[size_t(dice(3))];
-        if (flat && flat->hasFolders && !dice(5)) return ofFiles();
+        if (m_flat && m_flat->hasFolders && !dice(5)) return ofFiles();
         switch (dice(13)) {
             case 12:
                 if (!some.isEmpty() && book().at(some[0])->getplsid().isEmpty()) askAgain(some[0]);
@@ -192,12 +193,12 @@ private:
                 if (!dice(4)) reload();
                 return;
             default: {
-                const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
+                const QString any = m_flat && m_last ? QString::number(1 + dice(m_last)) : QString();
                 // With Shape::Flat, the book must ignore that a task names a parent folder.
                 const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();
-                const bool isBelow = isFolder && flat->hasFolders;
+                const bool isBelow = isFolder && m_flat->hasFolders;
                 const QString made = add(dice(2), dice(2) || isBelow ? OperUpload : OperDownload, parent, parent, {});
                 book().queueWhenReady({made});
             }
@@ -228,7 +229,7 @@ private:
         const TaskScanPtr scan = isFolder ? book().beginScan(made, true) : nullptr;
         if (isFolder && !scan) book().askScan(made);
         book().queueWhenReady({made});
-        if (scan) scans.push_back({scan, {made}, dice(5)});
+        if (scan) m_scans.push_back({scan, {made}, dice(5)});
     }
     void clickAll(Direction direction, bool isPause) {
         book().clickAll(direction, isPause);
@@ -253,28 +254,28 @@ private:
         TaskBook::Keys keys{lsid};
         for (const auto& task : book().below(lsid, true)) keys.append(task->getlsid());
         book().remove(keys);
-        if (!flat) return;
-        EXPECT_TRUE(keys.size() == 1 || flat->hasFolders) << "something lies below a task of a flat book";
-        for (const QString& key : keys) store.rows().removeNow({key.toInt()});
+        if (!m_flat) return;
+        EXPECT_TRUE(keys.size() == 1 || m_flat->hasFolders) << "something lies below a task of a flat book";
+        for (const QString& key : keys) m_store.rows().removeNow({key.toInt()});
     }
     // Loads the tasks from their rows, as after a restart, and starts what waits.
     void reload() {
         const auto tasks = book().all();
         QVector<int> rows;
         for (const auto& task : tasks) rows.append(book().rowStatus(*task));
-        queue.keys.clear();
-        queue.scans.clear();
+        m_queue.keys.clear();
+        m_queue.scans.clear();
         book().shut(Gate::Loading);
         if (dice(2)) letGo();  // else the runs and scans outlast the reload
         book().clear();
         for (int i = 0; i < tasks.size(); i++) tasks[i]->status = rows[i];
         book().load(tasks);
-        if (flat && flat->hasFolders) forgetSpent();
+        if (m_flat && m_flat->hasFolders) forgetSpent();
         for (const auto& task : book().all()) {
             if (task::state(task->status) != task::State::Waiting) continue;
-            if (flat && flat->hasFolders)
+            if (m_flat && m_flat->hasFolders)
                 book().goOn({task->getlsid()});  // unlike start(), leaves paused files in a folder paused
-            else if (flat || task->getplsid().isEmpty())
+            else if (m_flat || task->getplsid().isEmpty())
                 book().start({task->getlsid()});
         }
         book().open(Gate::Loading);
@@ -283,22 +284,22 @@ private:
         for (const auto& task : book().deletableTasks()) {
             EXPECT_TRUE(task::isOver(task->status)) << task->getlsid().toStdString() << " isn't over";
             book().remove({task->getlsid()});
-            store.rows().removeNow({task->id});
+            m_store.rows().removeNow({task->id});
         }
     }
     void letGo() {
-        for (const TaskRunPtr& run : std::exchange(runs, {})) run->end(506);
-        for (const Scan& scan : std::exchange(scans, {})) book().endScan(scan.scan, 8);
+        for (const TaskRunPtr& run : std::exchange(m_runs, {})) run->end(506);
+        for (const Scan& scan : std::exchange(m_scans, {})) book().endScan(scan.scan, 8);
     }
 
-    std::mt19937 chance;
-    TaskStore& store;
-    FlatStore* const flat;  // `store` as a FlatStore, or null if it is the disk's
-    bool faults = true;
-    int last = 0;
-    Queue queue;
-    std::vector<TaskRunPtr> runs;
-    std::vector<Scan> scans;
+    std::mt19937 m_chance;
+    TaskStore& m_store;
+    FlatStore* const m_flat;  // m_store as a FlatStore, or null if it is the disk's
+    bool m_faults = true;
+    int m_last = 0;
+    Queue m_queue;
+    std::vector<TaskRunPtr> m_runs;
+    std::vector<Scan> m_scans;
 };
 
 }  // namespace

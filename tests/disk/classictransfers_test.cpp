@@ -495,16 +495,16 @@ public:
             const QJsonObject message = QJsonDocument::fromJson(static_cast<QString*>(payload)->toUtf8()).object();
             const QJsonObject report = message["CDNDonwloadReport"].toObject();
             if (report.isEmpty()) return;
-            reports += QString("%1%2").arg(report["linkType"].toInt()).arg(report["state"].toInt());
+            m_reports += QString("%1%2").arg(report["linkType"].toInt()).arg(report["state"].toInt());
             if (onState) onState(report["state"].toInt());
         };
         installHostHooks(hooks);
     }
     ~LinkReports() { installHostHooks({}); }
-    QStringList take() { return std::exchange(reports, {}); }
+    QStringList take() { return std::exchange(m_reports, {}); }
 
 private:
-    QStringList reports;
+    QStringList m_reports;
 };
 
 // Files have two download addresses. The faster one is tried first, and the host is told which one is used.

@@ -26,8 +26,8 @@ protected:
     // Saves the databases and partial files. restart() brings them back, so that later changes are lost.
     void kill() {
         const auto step = CloudDb::instance()->hold();
-        left.clear();
-        for (const QString& path : files()) left[path] = readFile(path);
+        m_left.clear();
+        for (const QString& path : files()) m_left[path] = readFile(path);
     }
     void restart() {
         CloudCache::destroy();
@@ -35,7 +35,7 @@ protected:
         CloudDb::destroy();
         CloudDiskDb::destroy();
         for (const QString& path : files()) QFile::remove(path);
-        for (auto file = left.begin(); file != left.end(); ++file) writeFile(file.key(), *file);
+        for (auto file = m_left.begin(); file != m_left.end(); ++file) writeFile(file.key(), *file);
         cache().refreshAccount(User, Cloud::Account);
         begin();
         tree().entries().load(account);
@@ -69,7 +69,7 @@ private:
         return paths;
     }
 
-    QMap<QString, QByteArray> left;
+    QMap<QString, QByteArray> m_left;
 };
 
 TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {

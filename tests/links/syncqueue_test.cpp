@@ -12,37 +12,37 @@ CCloudSyncDisk& link() { return *CCloudSyncDisk::instance(); }
 // Plays the message queues of the sync folder's process.
 class Peer : IMQMessageNotify {
 public:
-    Peer() : thread([this] { receive(); }) {
+    Peer() : m_thread([this] { receive(); }) {
         std::string free;
         link().getFreePort(free);
         port = QString::fromStdString(free);
-        server.Addr("tcp://127.0.0.1:" + free);
-        EXPECT_EQ(server.createServer(), MQEnd::Connected);
+        m_server.Addr("tcp://127.0.0.1:" + free);
+        EXPECT_EQ(m_server.createServer(), MQEnd::Connected);
         for (syncShareMemory* const memory : {&ownPort, &hostPort, &transfers}) memory->initSharedMemory();
     }
     ~Peer() {
-        isOver = true;
-        server.wake();
-        thread.join();
+        m_isOver = true;
+        m_server.wake();
+        m_thread.join();
     }
 
     void publish() { ownPort.writeMemory(port); }
     void connect() {
         QString host;
         hostPort.readMemory(host);
-        client.Addr("tcp://127.0.0.1:" + host.toStdString());
-        EXPECT_EQ(client.createClient(), MQEnd::Connected);
+        m_client.Addr("tcp://127.0.0.1:" + host.toStdString());
+        EXPECT_EQ(m_client.createClient(), MQEnd::Connected);
     }
-    void say(const QString& message) { EXPECT_NE(client.sendMessageData(message), MQEnd::NotSent); }
+    void say(const QString& message) { EXPECT_NE(m_client.sendMessageData(message), MQEnd::NotSent); }
     void say(const QJsonObject& message) { say(QString::fromUtf8(QJsonDocument(message).toJson())); }
     QJsonObject next() {
-        bell.await([this] { return !isEmpty(); }, std::chrono::seconds(120));
-        const std::lock_guard lock(mutex);
-        return got.isEmpty() ? QJsonObject() : got.takeFirst();
+        m_bell.await([this] { return !isEmpty(); }, std::chrono::seconds(120));
+        const std::lock_guard lock(m_mutex);
+        return m_got.isEmpty() ? QJsonObject() : m_got.takeFirst();
     }
     bool isEmpty() {
-        const std::lock_guard lock(mutex);
-        return got.isEmpty();
+        const std::lock_guard lock(m_mutex);
+        return m_got.isEmpty();
     }
 
     QString port;
@@ -52,22 +52,22 @@ public:
 private:
     void OnMessage(const QString& message) override {
         {
-            const std::lock_guard lock(mutex);
-            got.append(QJsonDocument::fromJson(message.toUtf8()).object());
+            const std::lock_guard lock(m_mutex);
+            m_got.append(QJsonDocument::fromJson(message.toUtf8()).object());
         }
-        bell.ring();
+        m_bell.ring();
     }
     void receive() {
-        while (!isOver) server.recvServerMessage();
+        while (!m_isOver) m_server.recvServerMessage();
     }
 
-    std::mutex mutex;  // guards `got`
-    QVector<QJsonObject> got;
-    Bell bell;
-    std::atomic<bool> isOver{false};
-    CServerMQ server{this};
-    CClientMQ client;
-    std::thread thread;
+    std::mutex m_mutex;  // guards m_got
+    QVector<QJsonObject> m_got;
+    Bell m_bell;
+    std::atomic<bool> m_isOver{false};
+    CServerMQ m_server{this};
+    CClientMQ m_client;
+    std::thread m_thread;
 };
 
 struct SyncQueue : LinkTest {

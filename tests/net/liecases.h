@@ -46,7 +46,7 @@ struct Fixture {
     Client* client() {
         auto made = std::make_shared<Client>(Account);
         EXPECT_EQ(made->login(), 0);
-        clients.push_back(made);
+        m_clients.push_back(made);
         return made.get();
     }
 
@@ -58,7 +58,7 @@ struct Fixture {
     QSharedPointer<CloudFile> node = QSharedPointer<CloudFile>::create();
 
 private:
-    std::vector<std::shared_ptr<void>> clients;
+    std::vector<std::shared_ptr<void>> m_clients;
 };
 
 using C = CloudNet&;

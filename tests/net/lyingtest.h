@@ -16,33 +16,33 @@ public:
     using Request = cloudservice::Request;
     using Answer = std::function<QByteArray(const Request&)>;
 
-    LyingServer() : server(*this), port(server.listen("lies", 0)) { server.start(); }
-    ~LyingServer() override { server.stop(); }
+    LyingServer() : m_server(*this), m_port(m_server.listen("lies", 0)) { m_server.start(); }
+    ~LyingServer() override { m_server.stop(); }
 
     void say(const QByteArray& words, int httpStatus = 200) {
         sayBy([words](const Request&) { return words; }, httpStatus);
     }
     void sayBy(const Answer& next, int httpStatus = 200) {
-        std::lock_guard lock(mutex);
-        answerer = next;
-        status = httpStatus;
-        cuts = false;
+        std::lock_guard lock(m_mutex);
+        m_answerer = next;
+        m_status = httpStatus;
+        m_cuts = false;
     }
     // Ends the connection in the middle of this answer.
     void sayHalfOf(const QByteArray& words) {
         say(words);
-        cuts = true;
+        m_cuts = true;
     }
 
     // From now on, a connection breaks at its second request, like one that has died while the computer slept.
-    void breakKeptConnections() { breaksKept = true; }
+    void breakKeptConnections() { m_breaksKept = true; }
 
     QString address(const QString& host = "127.0.0.1") const {
-        return QStringLiteral("http://%1:%2").arg(host).arg(port);
+        return QStringLiteral("http://%1:%2").arg(host).arg(m_port);
     }
     Request last() const {
-        std::lock_guard lock(mutex);
-        return *latest;
+        std::lock_guard lock(m_mutex);
+        return *m_latest;
     }
 
     std::atomic<int> requests{0};
@@ -51,8 +51,8 @@ private:
     cloudservice::Trouble trouble(Request&) override {
         cloudservice::Trouble trouble;
         thread_local bool isKept = false;  // each connection has its own thread
-        trouble.answerLost = std::exchange(isKept, true) && breaksKept;
-        if (cuts) trouble.budgets.push_back(std::make_shared<cloudservice::Budget>(cloudservice::End::Close, 10, 1));
+        trouble.answerLost = std::exchange(isKept, true) && m_breaksKept;
+        if (m_cuts) trouble.budgets.push_back(std::make_shared<cloudservice::Budget>(cloudservice::End::Close, 10, 1));
         return trouble;
     }
     bool streams(const Request&) override { return false; }
@@ -62,10 +62,10 @@ private:
         Answer words;
         cloudservice::Response response;
         {
-            std::lock_guard lock(mutex);
-            latest = std::make_shared<Request>(request);
-            words = answerer;
-            response.status = status;
+            std::lock_guard lock(m_mutex);
+            m_latest = std::make_shared<Request>(request);
+            words = m_answerer;
+            response.status = m_status;
         }
         response.body = words(request);
         if (response.status == 206) {
@@ -77,13 +77,13 @@ private:
         return response;
     }
 
-    cloudservice::Server server;
-    const quint16 port;
-    mutable std::mutex mutex;  // guards all below but `cuts`
-    Answer answerer = [](const Request&) { return QByteArray(); };
-    int status = 200;
-    std::shared_ptr<const Request> latest;
-    std::atomic<bool> cuts{false}, breaksKept{false};
+    cloudservice::Server m_server;
+    const quint16 m_port;
+    mutable std::mutex m_mutex;  // guards all below but m_cuts
+    Answer m_answerer = [](const Request&) { return QByteArray(); };
+    int m_status = 200;
+    std::shared_ptr<const Request> m_latest;
+    std::atomic<bool> m_cuts{false}, m_breaksKept{false};
 };
 
 class LyingTest : public NetTest {

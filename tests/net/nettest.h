@@ -16,7 +16,7 @@ protected:
     NetTest() { NetClient::setPausePercent(0); }
 
     void TearDown() override {
-        const QString text = log.text();
+        const QString text = m_log.text();
         EXPECT_FALSE(text.isEmpty());
         for (const QString& secret : secrets()) {
             EXPECT_FALSE(text.contains(secret))
@@ -34,5 +34,5 @@ protected:
     QTemporaryDir dir;
 
 private:
-    const LoggedLines log{level::debug};
+    const LoggedLines m_log{level::debug};
 };

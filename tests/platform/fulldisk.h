@@ -9,18 +9,18 @@ public:
     static constexpr rlim_t room = 500;  // bytes; lock files must still fit
 
     explicit FullDisk(rlim_t size = room) {
-        getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit full{size, before.rlim_max};
+        getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit full{size, m_before.rlim_max};
         setrlimit(RLIMIT_FSIZE, &full);
     }
     ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &before);
-        signal(SIGXFSZ, handler);
+        setrlimit(RLIMIT_FSIZE, &m_before);
+        signal(SIGXFSZ, m_handler);
     }
     FullDisk(const FullDisk&) = delete;
     FullDisk& operator=(const FullDisk&) = delete;
 
 private:
-    rlimit before{};
-    void (*handler)(int) = signal(SIGXFSZ, SIG_IGN);  // too long a write fails, instead of ending the process
+    rlimit m_before{};
+    void (*m_handler)(int) = signal(SIGXFSZ, SIG_IGN);  // too long a write fails, instead of ending the process
 };

@@ -17,34 +17,34 @@ namespace {
 // One end of a TCP connection, or a listener.
 class Socket {
 public:
-    explicit Socket(int handle) : handle(handle) {}
-    Socket(Socket&& other) : handle(std::exchange(other.handle, -1)) {}
+    explicit Socket(int handle) : m_handle(handle) {}
+    Socket(Socket&& other) : m_handle(std::exchange(other.m_handle, -1)) {}
     ~Socket() { close(); }
 
     static Socket listening() {
         Socket server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         const sockaddr_in address = loopbackAt(0);
-        EXPECT_EQ(bind(server.handle, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-        EXPECT_EQ(listen(server.handle, 5), 0);
+        EXPECT_EQ(bind(server.m_handle, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(listen(server.m_handle, 5), 0);
         return server;
     }
     static Socket connectedTo(quint16 port, quint16 ownPort = 0) {
         Socket client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         const sockaddr_in own = loopbackAt(ownPort);
-        EXPECT_EQ(bind(client.handle, reinterpret_cast<const sockaddr*>(&own), sizeof own), 0);
+        EXPECT_EQ(bind(client.m_handle, reinterpret_cast<const sockaddr*>(&own), sizeof own), 0);
         const sockaddr_in address = loopbackAt(port);
-        EXPECT_EQ(connect(client.handle, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(connect(client.m_handle, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
         return client;
     }
-    Socket accepted() const { return Socket(accept(handle, nullptr, nullptr)); }
+    Socket accepted() const { return Socket(accept(m_handle, nullptr, nullptr)); }
     quint16 port() const {
         sockaddr_in address{};
         socklen_t length = sizeof address;
-        getsockname(handle, reinterpret_cast<sockaddr*>(&address), &length);
+        getsockname(m_handle, reinterpret_cast<sockaddr*>(&address), &length);
         return ntohs(address.sin_port);
     }
     void close() {
-        if (handle >= 0) ::close(std::exchange(handle, -1));
+        if (m_handle >= 0) ::close(std::exchange(m_handle, -1));
     }
 
 private:
@@ -55,7 +55,7 @@ private:
         address.sin_port = htons(port);
         return address;
     }
-    int handle;
+    int m_handle;
 };
 }  // namespace
 

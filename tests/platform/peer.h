@@ -32,25 +32,25 @@ inline QString peerArgument() { return qEnvironmentVariable("PEER_ARGUMENT"); }
 class Peer {
 public:
     Peer(const QString& name, const QString& argument) {
-        startPeer(process, "Peer.DISABLED_" + name, {{"PEER_ARGUMENT", argument}});
+        startPeer(m_process, "Peer.DISABLED_" + name, {{"PEER_ARGUMENT", argument}});
     }
     ~Peer() {
-        process.kill();
-        process.waitForFinished();
-        EXPECT_TRUE(wasKilled(process) || process.exitCode() == 0) << "it has failed or crashed";
+        m_process.kill();
+        m_process.waitForFinished();
+        EXPECT_TRUE(wasKilled(m_process) || m_process.exitCode() == 0) << "it has failed or crashed";
     }
 
     // Returns what the process has written, up to this text. Empty if the text doesn't come.
     QByteArray outputUpTo(const QByteArray& text) {
         QByteArray output;
-        while (!output.contains(text) && process.waitForReadyRead(10000)) output += process.readAll();
+        while (!output.contains(text) && m_process.waitForReadyRead(10000)) output += m_process.readAll();
         const int found = output.indexOf(text);
         return found < 0 ? QByteArray() : output.left(found + text.size());
     }
     bool waitForOutput(const QByteArray& text) { return !outputUpTo(text).isEmpty(); }
-    void closeInput() { process.closeWriteChannel(); }
-    bool succeeds() { return process.waitForFinished(20000) && process.exitCode() == 0; }
+    void closeInput() { m_process.closeWriteChannel(); }
+    bool succeeds() { return m_process.waitForFinished(20000) && m_process.exitCode() == 0; }
 
 private:
-    QProcess process;
+    QProcess m_process;
 };

@@ -26,8 +26,8 @@ struct Answer {
 
 class Client {
 public:
-    Client() : handle(curl_easy_init()) {}
-    ~Client() { curl_easy_cleanup(handle); }
+    Client() : m_handle(curl_easy_init()) {}
+    ~Client() { curl_easy_cleanup(m_handle); }
 
     QList<QByteArray> headers;  // sent with every request, "Name: value"
     QString caFile;
@@ -38,25 +38,25 @@ public:
         Answer answer;
         curl_slist* list = nullptr;
         for (const QByteArray& header : headers + more) list = curl_slist_append(list, header.constData());
-        curl_easy_reset(handle);
+        curl_easy_reset(m_handle);
         const QByteArray address = url.toUtf8(), trust = caFile.toUtf8();
-        curl_easy_setopt(handle, CURLOPT_URL, address.constData());
-        curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, method);
-        curl_easy_setopt(handle, CURLOPT_HTTPHEADER, list);
-        curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, timeoutMs);
-        curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
-        if (!trust.isEmpty()) curl_easy_setopt(handle, CURLOPT_CAINFO, trust.constData());
+        curl_easy_setopt(m_handle, CURLOPT_URL, address.constData());
+        curl_easy_setopt(m_handle, CURLOPT_CUSTOMREQUEST, method);
+        curl_easy_setopt(m_handle, CURLOPT_HTTPHEADER, list);
+        curl_easy_setopt(m_handle, CURLOPT_TIMEOUT_MS, timeoutMs);
+        curl_easy_setopt(m_handle, CURLOPT_NOSIGNAL, 1L);
+        if (!trust.isEmpty()) curl_easy_setopt(m_handle, CURLOPT_CAINFO, trust.constData());
         if (qstrcmp(method, "GET") != 0) {
-            curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(body.size()));
-            curl_easy_setopt(handle, CURLOPT_POSTFIELDS, body.constData());
+            curl_easy_setopt(m_handle, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(body.size()));
+            curl_easy_setopt(m_handle, CURLOPT_POSTFIELDS, body.constData());
         }
-        curl_easy_setopt(handle, CURLOPT_HEADERFUNCTION, header);
-        curl_easy_setopt(handle, CURLOPT_HEADERDATA, &answer);
-        curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, write);
-        curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
-        answer.result = curl_easy_perform(handle);
+        curl_easy_setopt(m_handle, CURLOPT_HEADERFUNCTION, header);
+        curl_easy_setopt(m_handle, CURLOPT_HEADERDATA, &answer);
+        curl_easy_setopt(m_handle, CURLOPT_WRITEFUNCTION, write);
+        curl_easy_setopt(m_handle, CURLOPT_WRITEDATA, &answer);
+        answer.result = curl_easy_perform(m_handle);
         long status = 0;
-        curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+        curl_easy_getinfo(m_handle, CURLINFO_RESPONSE_CODE, &status);
         answer.status = int(status);
         curl_slist_free_all(list);
         return answer;
@@ -82,5 +82,5 @@ private:
         return size * count;
     }
 
-    CURL* handle;
+    CURL* m_handle;
 };

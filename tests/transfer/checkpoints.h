@@ -12,26 +12,26 @@
 
 class Checkpoints : public SliceCheckpoints {
 public:
-    explicit Checkpoints(const QString& file = {}) : file(file) {
+    explicit Checkpoints(const QString& file = {}) : m_file(file) {
         QFile saved(file);
         QDataStream stream(&saved);
-        if (!file.isEmpty() && saved.open(QIODevice::ReadOnly)) stream >> downloads >> uploads >> sliceSizes;
+        if (!file.isEmpty() && saved.open(QIODevice::ReadOnly)) stream >> m_downloads >> m_uploads >> m_sliceSizes;
         setStore(this);
     }
     ~Checkpoints() override { setStore(nullptr); }
 
-    bool flush(const QVector<SliceDownloadInfo>& slices) override { return update(downloads, slices); }
-    bool flush(const QVector<SliceUploadInfo>& slices) override { return update(uploads, slices); }
+    bool flush(const QVector<SliceDownloadInfo>& slices) override { return update(m_downloads, slices); }
+    bool flush(const QVector<SliceUploadInfo>& slices) override { return update(m_uploads, slices); }
 
     bool fetch(const QString& lsid, QVector<SliceDownloadInfo>& slices) override {
-        std::lock_guard lock(mutex);
+        std::lock_guard lock(m_mutex);
         slices.clear();
-        const Rows rows = downloads.value(lsid);
+        const Rows rows = m_downloads.value(lsid);
         for (auto row = rows.begin(); row != rows.end(); ++row) {
             SliceDownloadInfo slice;
             slice.lsid = lsid;
             slice.partIndex = row.key();
-            slice.partUint = sliceSizes.value(lsid);
+            slice.partUint = m_sliceSizes.value(lsid);
             slice.state = int(row->first);
             slice.writeBytes = row->second;
             slices.append(slice);
@@ -40,37 +40,37 @@ public:
     }
     bool add(const QVector<SliceDownloadInfo>& slices) override {
         {
-            std::lock_guard lock(mutex);
-            for (const SliceDownloadInfo& slice : slices) sliceSizes[slice.lsid] = slice.partUint;
+            std::lock_guard lock(m_mutex);
+            for (const SliceDownloadInfo& slice : slices) m_sliceSizes[slice.lsid] = slice.partUint;
         }
-        return insert(downloads, slices);
+        return insert(m_downloads, slices);
     }
-    bool add(const QVector<SliceUploadInfo>& slices) { return insert(uploads, slices); }
+    bool add(const QVector<SliceUploadInfo>& slices) { return insert(m_uploads, slices); }
     bool removeDownload(const QString& lsid) override {
-        std::lock_guard lock(mutex);
-        downloads.remove(lsid);
+        std::lock_guard lock(m_mutex);
+        m_downloads.remove(lsid);
         return write();
     }
 
     bool removeUpload(const QString& lsid) {
-        std::lock_guard lock(mutex);
-        uploads.remove(lsid);
+        std::lock_guard lock(m_mutex);
+        m_uploads.remove(lsid);
         return write();
     }
 
     // Each slice of a task by its partIndex: the state, and how many bytes are finished.
     using Rows = QMap<int, QPair<qint32, qint64>>;
     Rows downloadRows(const QString& lsid) {
-        std::lock_guard lock(mutex);
-        return downloads.value(lsid);
+        std::lock_guard lock(m_mutex);
+        return m_downloads.value(lsid);
     }
     Rows uploadRows(const QString& lsid) {
-        std::lock_guard lock(mutex);
-        return uploads.value(lsid);
+        std::lock_guard lock(m_mutex);
+        return m_uploads.value(lsid);
     }
     void failFlushes(int count) {
-        std::lock_guard lock(mutex);
-        failures = count;
+        std::lock_guard lock(m_mutex);
+        m_failures = count;
     }
 
 private:
@@ -78,31 +78,31 @@ private:
 
     template <class Slice>
     bool insert(Tables& tables, const QVector<Slice>& slices) {
-        std::lock_guard lock(mutex);
+        std::lock_guard lock(m_mutex);
         for (const Slice& slice : slices) tables[slice.lsid][slice.partIndex] = {slice.state, doneBytes(slice)};
         return write();
     }
     template <class Slice>
     bool update(Tables& tables, const QVector<Slice>& slices) {
-        std::lock_guard lock(mutex);
-        if (failures > 0 && failures--) return false;
+        std::lock_guard lock(m_mutex);
+        if (m_failures > 0 && m_failures--) return false;
         for (const Slice& slice : slices)
             if (tables[slice.lsid].contains(slice.partIndex))
                 tables[slice.lsid][slice.partIndex] = {slice.state, doneBytes(slice)};
         return write();
     }
     bool write() const {
-        if (file.isEmpty()) return true;
-        QSaveFile saved(file);
+        if (m_file.isEmpty()) return true;
+        QSaveFile saved(m_file);
         if (!saved.open(QIODevice::WriteOnly)) return false;
         QDataStream stream(&saved);
-        stream << downloads << uploads << sliceSizes;
+        stream << m_downloads << m_uploads << m_sliceSizes;
         return saved.commit();
     }
 
-    const QString file;
-    std::mutex mutex;  // guards everything below
-    Tables downloads, uploads;
-    QMap<QString, qint64> sliceSizes;  // of the downloads
-    int failures = 0;
+    const QString m_file;
+    std::mutex m_mutex;  // guards everything below
+    Tables m_downloads, m_uploads;
+    QMap<QString, qint64> m_sliceSizes;  // of the downloads
+    int m_failures = 0;
 };

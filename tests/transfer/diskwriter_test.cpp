@@ -65,16 +65,16 @@ struct StuckDisk {
     }
     // The disk answers again when the condition holds, or after the limit, so that a failing test ends.
     void recoverAfter(const std::function<bool()>& condition, int limitMs = 20000) {
-        watcher = std::thread([=] {
+        m_watcher = std::thread([=] {
             isOfTheTest = true;
             for (const QElapsedTimer clock = started(); !clock.hasExpired(limitMs) && !condition();) QThread::msleep(1);
             isStuck = false;
         });
     }
-    ~StuckDisk() { watcher.join(); }
+    ~StuckDisk() { m_watcher.join(); }
 
 private:
-    std::thread watcher;
+    std::thread m_watcher;
 };
 
 // While the disk is stuck, the writer's queue fills up, and the download must stop reading from the network.

@@ -1,5 +1,5 @@
 #pragma once
-// A proxy in this process, for HTTP's CONNECT and SOCKS 5. Whatever host is requested, it connects to `targetPort` of
+// A proxy in this process, for HTTP's CONNECT and SOCKS 5. Whatever host is requested, it connects to m_targetPort of
 // this machine.
 #include <poll.h>
 
@@ -13,29 +13,29 @@
 
 class TestProxy {
 public:
-    explicit TestProxy(quint16 targetPort) : targetPort(targetPort), thread([this] { acceptAll(); }) {}
+    explicit TestProxy(quint16 targetPort) : m_targetPort(targetPort), m_thread([this] { acceptAll(); }) {}
     ~TestProxy() {
-        ending = true;
-        listener.shutdown();
-        thread.join();
-        for (std::thread& relay : relays) relay.join();
+        m_ending = true;
+        m_listener.shutdown();
+        m_thread.join();
+        for (std::thread& relay : m_relays) relay.join();
     }
-    quint16 port() const { return listener.port; }
+    quint16 port() const { return m_listener.port; }
 
     std::atomic<bool> refuses{false};
     std::atomic<int> served{0};
 
 private:
     void acceptAll() {
-        while (!ending) {
-            const int client = listener.accept();
-            if (client >= 0) relays.emplace_back([this, client] { serve(client); });
+        while (!m_ending) {
+            const int client = m_listener.accept();
+            if (client >= 0) m_relays.emplace_back([this, client] { serve(client); });
         }
     }
 
     void serve(int client) {
         const int server = ::socket(AF_INET, SOCK_STREAM, 0);
-        const sockaddr_in target = loopback(targetPort);
+        const sockaddr_in target = loopback(m_targetPort);
         if (greet(client) && ::connect(server, reinterpret_cast<const sockaddr*>(&target), sizeof target) == 0) {
             ++served;
             relay(client, server);
@@ -65,7 +65,7 @@ private:
 
     void relay(int client, int server) {
         char bytes[65536];
-        while (!ending) {
+        while (!m_ending) {
             pollfd ends[2] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
             ::poll(ends, 2, 100);
             for (int i = 0; i < 2; ++i) {
@@ -76,9 +76,9 @@ private:
         }
     }
 
-    const quint16 targetPort;
-    const LoopbackListener listener;
-    std::atomic<bool> ending{false};
-    std::vector<std::thread> relays;  // no lock: only `thread` uses them until it has ended
-    std::thread thread;
+    const quint16 m_targetPort;
+    const LoopbackListener m_listener;
+    std::atomic<bool> m_ending{false};
+    std::vector<std::thread> m_relays;  // no lock: only m_thread uses them until it has ended
+    std::thread m_thread;
 };

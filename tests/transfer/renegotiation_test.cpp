@@ -12,8 +12,8 @@ namespace {
 class TlsServer {
 public:
     TlsServer(SSL_CTX* context, const std::function<void(SSL*)>& serve)
-        : thread([=] {
-              const int client = listener.accept();
+        : m_thread([=] {
+              const int client = m_listener.accept();
               const std::unique_ptr<SSL, decltype(&SSL_free)> ssl(SSL_new(context), SSL_free);
               SSL_set_fd(ssl.get(), client);
               if (SSL_accept(ssl.get()) == 1) serve(ssl.get());
@@ -21,14 +21,14 @@ public:
               ::close(client);
           }) {}
     ~TlsServer() {
-        listener.shutdown();
-        thread.join();
+        m_listener.shutdown();
+        m_thread.join();
     }
-    QString address() const { return QString("https://127.0.0.1:%1/a").arg(listener.port); }
+    QString address() const { return QString("https://127.0.0.1:%1/a").arg(m_listener.port); }
 
 private:
-    const LoopbackListener listener;
-    std::thread thread;
+    const LoopbackListener m_listener;
+    std::thread m_thread;
 };
 
 // Reads until the request has its head and a body of this size. Returns all that has come.

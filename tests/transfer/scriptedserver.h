@@ -6,10 +6,11 @@
 
 class ScriptedServer {
 public:
-    explicit ScriptedServer(QList<QByteArray> pieces, bool closes = false) : pieces(std::move(pieces)), closes(closes) {
-        server.listen(QHostAddress::LocalHost);
-        QObject::connect(&server, &QTcpServer::newConnection, [this] {
-            QTcpSocket* const socket = server.nextPendingConnection();
+    explicit ScriptedServer(QList<QByteArray> pieces, bool closes = false)
+        : m_pieces(std::move(pieces)), m_closes(closes) {
+        m_server.listen(QHostAddress::LocalHost);
+        QObject::connect(&m_server, &QTcpServer::newConnection, [this] {
+            QTcpSocket* const socket = m_server.nextPendingConnection();
             requests.append(QByteArray());
             QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] {
                 requests.last() += socket->readAll();
@@ -17,7 +18,9 @@ public:
             });
         });
     }
-    QString address(const QString& path) const { return QString("127.0.0.1:%1%2").arg(server.serverPort()).arg(path); }
+    QString address(const QString& path) const {
+        return QString("127.0.0.1:%1%2").arg(m_server.serverPort()).arg(path);
+    }
 
     QList<QByteArray> requests;  // one for each connection
 
@@ -31,16 +34,16 @@ private:
     }
 
     void answer(QTcpSocket* socket, int piece) {
-        if (piece == pieces.size()) {
-            if (closes) socket->disconnectFromHost();
+        if (piece == m_pieces.size()) {
+            if (m_closes) socket->disconnectFromHost();
             return;
         }
-        socket->write(pieces[piece]);
+        socket->write(m_pieces[piece]);
         socket->flush();
         QTimer::singleShot(1, socket, [=] { answer(socket, piece + 1); });
     }
 
-    const QList<QByteArray> pieces;
-    const bool closes;
-    QTcpServer server;
+    const QList<QByteArray> m_pieces;
+    const bool m_closes;
+    QTcpServer m_server;
 };

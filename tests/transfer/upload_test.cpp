@@ -99,15 +99,15 @@ public:
     OtherUploads() {
         const qint64 now = steadyMs();
         for (qint64 ms = -5000; ms < 0; ms += 250)
-            for (const char& id : ids) turns.next(&id, 1, 1_GiB, {1, 1000, 10, 0}, now + ms);
+            for (const char& id : m_ids) m_turns.next(&id, 1, 1_GiB, {1, 1000, 10, 0}, now + ms);
     }
     ~OtherUploads() {
-        for (const char& id : ids) turns.leave(&id);
+        for (const char& id : m_ids) m_turns.leave(&id);
     }
 
 private:
-    const char ids[2] = {};
-    SendTurns& turns = SendTurns::ofProcess();
+    const char m_ids[2] = {};
+    SendTurns& m_turns = SendTurns::ofProcess();
 };
 
 TEST(Upload, StaysAliveUntilItIsItsTurn) {

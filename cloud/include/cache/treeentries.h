@@ -62,9 +62,10 @@ private:
     bool removeRow(int id) override;
     void queue(const TaskQueues::Ready& ready) override;
 
-    CloudCache& tree;
+    CloudCache& m_tree;
     CommonEnds m_ends;
     // Guarded by treeStore().hold():
-    QSet<int> loaded;                          // accounts whose lists are in the book or in `unread`
-    QQueue<QPair<List, QVector<int>>> unread;  // still to load: a list and ids of some entries; no ids: the whole list
+    QSet<int> m_loaded;  // accounts whose lists are in the book or in m_unread
+    // Still to load: a list and ids of some entries; no ids: the whole list.
+    QQueue<QPair<List, QVector<int>>> m_unread;
 };

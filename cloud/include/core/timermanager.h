@@ -38,15 +38,15 @@ private:
     void run();
     void stop();
 
-    std::mutex mutex;  // guards the members up to `stopping`
-    std::condition_variable changed;
-    std::map<Place, std::function<void()>> armed;  // sorted by the time when they are due
-    std::map<qint64, Clock::time_point> dueTimes;  // by the task's id
-    qint64 nextId = 1;
-    bool stopping = false;
-    // Declared after `armed`, so that it is destroyed earlier: tasks that still run in it may add others to `armed`.
-    ThreadPool pool;
+    std::mutex m_mutex;  // guards the members up to m_stopping
+    std::condition_variable m_changed;
+    std::map<Place, std::function<void()>> m_armed;  // sorted by the time when they are due
+    std::map<qint64, Clock::time_point> m_dueTimes;  // by the task's id
+    qint64 m_nextId = 1;
+    bool m_stopping = false;
+    // Declared after m_armed, so that it is destroyed earlier: tasks that still run in it may add others to m_armed.
+    ThreadPool m_pool;
     // The one thread that waits for the next task. It is in a pool, because a pool tries again if the system refuses a
     // thread.
-    ThreadPool clock;
+    ThreadPool m_clock;
 };

@@ -185,7 +185,7 @@ public:
     // write changes something in memory, it must do no harm to repeat this change.
     void addTask(std::function<void()> write);
     // Starts writing what is queued, on another thread, and returns at once.
-    void excTask() { deferred->handOver(); }
+    void excTask() { m_deferred->handOver(); }
     // Runs all writes that were queued before this call, and waits for those that another thread is running. Returns
     // false if the database can't take them, or if a deferred write has called this. Never call it within a
     // transaction: the writes of the other thread would wait for the transaction, and this call for them.
@@ -208,10 +208,10 @@ private:
     int idOf(const QString& lsid);
     static void writeAtProcessEnd();
 
-    const std::shared_ptr<DeferredWrites> deferred;
+    const std::shared_ptr<DeferredWrites> m_deferred;
     // False if the unique index over the lsid is missing, because several rows have the same lsid or the local disk had
     // no room for the index. Then add() looks for the lsid before it adds a row.
-    std::atomic<bool> lsidsAreUnique{false};
+    std::atomic<bool> m_lsidsAreUnique{false};
 };
 
 // Like instance() of other singletons, with one exception: destroy() runs the deferred writes that are left. In these

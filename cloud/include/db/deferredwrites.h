@@ -26,7 +26,7 @@
 class CLOUD_API DeferredWrites : public std::enable_shared_from_this<DeferredWrites> {
 public:
     using Write = std::function<void()>;
-    explicit DeferredWrites(DbBase& store) : store(&store) {}
+    explicit DeferredWrites(DbBase& store) : m_store(&store) {}
 
     void add(Write write);
     void handOver();
@@ -51,12 +51,12 @@ private:
     enum class Outcome { Written, Failed, Repeat };
     Outcome tryBatch(Writes& batch, int start);
 
-    std::mutex mutex;  // guards `waiting` and `accepted`; never held while a write runs
-    Writes waiting;    // queued by add(), and not handed over yet
-    Writes accepted;   // handed over, and not written yet
+    std::mutex m_mutex;  // guards m_waiting and m_accepted; never held while a write runs
+    Writes m_waiting;    // queued by add(), and not handed over yet
+    Writes m_accepted;   // handed over, and not written yet
     // True while a job that will run the accepted writes waits for its thread. Then handOver() adds no second job.
-    std::atomic<bool> isHandedOver{false};
+    std::atomic<bool> m_isHandedOver{false};
 
-    std::timed_mutex running;  // held while writes run; always taken before the database's lock
-    DbBase* store;             // null after finish()
+    std::timed_mutex m_running;  // held while writes run; always taken before the database's lock
+    DbBase* m_store;             // null after finish()
 };

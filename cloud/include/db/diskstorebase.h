@@ -47,5 +47,5 @@ protected:
 private:
     bool hasTree();
 
-    const char* const storeName;  // for the log
+    const char* const m_storeName;  // for the log
 };

@@ -28,7 +28,7 @@ public:
     TaskTable(const QString& name, const QVector<TaskColumn>& columns, const QVector<Index>& indexes, const Sets& sets,
               Repeated repeated = Repeated::Fails);
 
-    const Table<CloudFileBase>& table() const { return columns; }
+    const Table<CloudFileBase>& table() const { return m_columns; }
 
     // Returns whether the record can be stored: every CloudFile can, a CloudFolder only if its nodeType is NodeFolder.
     static bool canKeep(const CloudFileBasePtr& record);
@@ -39,7 +39,7 @@ public:
     int add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const;
     bool changeParent(DbBase& db, const QVector<int>& ids, int pid) const;  // changes all these rows or none
     bool remove(DbBase& db, int id) const {
-        return db.run(QStringLiteral("DELETE FROM ") + columns.name() + QStringLiteral(" WHERE id=?"), id);
+        return db.run(QStringLiteral("DELETE FROM ") + m_columns.name() + QStringLiteral(" WHERE id=?"), id);
     }
     // Returns how many tasks of the batch seqNo have no id at the service yet, or -1 on failure.
     int countWithoutSid(DbBase& db, const QString& seqNo) const;
@@ -48,7 +48,7 @@ public:
     template <class... Values>
     QVector<CloudFileBasePtr> list(DbBase& db, const QString& condition, const Values&... values) const {
         SqlQuery rows(db.db());
-        rows.run(columns.select() + condition, values...);
+        rows.run(m_columns.select() + condition, values...);
         return readAll(rows);
     }
     // Returns all rows of an account, sorted by id, or none if one of them can't be read. It reads them in parts, so
@@ -60,12 +60,12 @@ public:
     QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& condition, const QString& order,
                                            const Values&... values) const {
         SqlQuery rows(db.db());
-        rows.run(columns.select() + condition +
+        rows.run(m_columns.select() + condition +
                      QStringLiteral(" ORDER BY accountId=? DESC, nodeType=2 DESC, operType=1 DESC, ") + order +
                      QStringLiteral(" LIMIT 1"),
                  values..., AccountManager::instance()->getCurrentUserID());
         auto folder = QSharedPointer<CloudFolder>::create();
-        if (rows.next()) lookup.read(rows, *folder);
+        if (rows.next()) m_lookup.read(rows, *folder);
         return folder;
     }
     // Returns a row with this local path from the batch seqNo, or else from any batch. The id is -1 if there is none.
@@ -74,8 +74,8 @@ public:
 private:
     QVector<CloudFileBasePtr> readAll(SqlQuery& rows) const;
 
-    const Table<CloudFileBase> columns;
-    const ColumnSet<CloudFileBase, CloudFolder> folderInsert, folderRead, lookup;
-    const ColumnSet<CloudFileBase, CloudFile> fileInsert, fileRead;
-    const int nodeTypePlace;
+    const Table<CloudFileBase> m_columns;
+    const ColumnSet<CloudFileBase, CloudFolder> m_folderInsert, m_folderRead, m_lookup;
+    const ColumnSet<CloudFileBase, CloudFile> m_fileInsert, m_fileRead;
+    const int m_nodeTypePlace;
 };

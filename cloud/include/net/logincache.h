@@ -2,7 +2,7 @@
 // The logins that clients share, by login name: one object for the classic clients, another for the PDS clients. Any
 // thread may call the members. If the service refuses a token, reject() ends the login.
 //
-// AccountManager decides which login of an account is valid. LoginCache calls it while `mutex` is locked. This can't
+// AccountManager decides which login of an account is valid. LoginCache calls it while m_mutex is locked. This can't
 // cause a deadlock, because AccountManager never calls LoginCache. No lock is held while the host is told.
 #include <QMap>
 #include <QMutex>
@@ -28,6 +28,6 @@ public:
     static void notifyExpired(const Record& used);
 
 private:
-    mutable QMutex mutex;
-    QMap<QString, Record> logins;  // refused logins have needLogin = 1
+    mutable QMutex m_mutex;
+    QMap<QString, Record> m_logins;  // refused logins have needLogin = 1
 };

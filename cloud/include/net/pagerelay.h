@@ -30,10 +30,10 @@ public:
     // With xmlToJson, read() converts an XML answer to JSON. With toBase64, it returns any other answer in Base64.
     PageRelay(const QString& url, const QString& request, bool xmlToJson, bool toBase64);
 
-    bool isSound() const { return sound; }
-    bool addressHas(const char* word) const { return url.contains(QLatin1String(word)); }
-    bool targetHas(const char* word) const { return request.target.contains(QLatin1String(word)); }
-    bool isGet() const { return request.method.compare(QStringLiteral("get"), Qt::CaseInsensitive) == 0; }
+    bool isSound() const { return m_sound; }
+    bool addressHas(const char* word) const { return m_url.contains(QLatin1String(word)); }
+    bool targetHas(const char* word) const { return m_request.target.contains(QLatin1String(word)); }
+    bool isGet() const { return m_request.method.compare(QStringLiteral("get"), Qt::CaseInsensitive) == 0; }
 
     // Adds these headers. They replace headers that the page has set with the same name in the same letter case.
     void add(const QMap<QString, QString>& headers);
@@ -43,8 +43,8 @@ public:
     // If the page's address leads to the server of one of knownAddresses, the request goes to the server of `endpoint`
     // instead, unless `endpoint` is empty. After that, addressHas() looks at the new address.
     void redirect(const QStringList& knownAddresses, const Endpoint& endpoint);
-    void withHead(bool on) { keepsHead = on; }
-    void within(int ms) { timeoutMs = ms; }
+    void withHead(bool on) { m_keepsHead = on; }
+    void within(int ms) { m_timeoutMs = ms; }
 
     cloudcore::Call call() const;
     // Returns the answer as the page gets it: the HTTP head if withHead(true) was called, an empty line, and the body.
@@ -52,14 +52,14 @@ public:
     QString read(const cloudcore::Reply& reply);
     // Returns the body that read() has found, for the library's own use. Empty if the body isn't a JSON object.
     QJsonObject answer() const;
-    bool wasXml() const { return converted; }
+    bool wasXml() const { return m_converted; }
 
 private:
-    QString url;
-    PageRequest request;
-    bool xmlToJson, toBase64, keepsHead = false, sound = false, converted = false;
-    int timeoutMs;
-    QString body;
+    QString m_url;
+    PageRequest m_request;
+    bool m_xmlToJson, m_toBase64, m_keepsHead = false, m_sound = false, m_converted = false;
+    int m_timeoutMs;
+    QString m_body;
 };
 
 // Returns a Request with which a client sends what pages have written. name is for the log.

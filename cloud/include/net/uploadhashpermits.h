@@ -15,18 +15,18 @@ class CLOUD_API UploadHashPermitGuard {
 public:
     UploadHashPermitGuard() = default;
     UploadHashPermitGuard(const QString& filePath, const std::function<bool()>& stop)
-        : lastResult(acquire(filePath, stop)) {}
+        : m_lastResult(acquire(filePath, stop)) {}
     ~UploadHashPermitGuard() { release(); }
     Q_DISABLE_COPY(UploadHashPermitGuard)
 
     // Waits for a permit, unless this guard has one. Returns 0, or net::StopRequested if stop() returns true.
     qint64 acquire(const QString& filePath, const std::function<bool()>& stop);
     void release();
-    qint64 result() const { return lastResult; }  // what acquire() has returned to the constructor
+    qint64 result() const { return m_lastResult; }  // what acquire() has returned to the constructor
 
 private:
-    bool held = false;
-    bool bypassed = false;
-    QString filePath;
-    qint64 lastResult = 0;
+    bool m_held = false;
+    bool m_bypassed = false;
+    QString m_filePath;
+    qint64 m_lastResult = 0;
 };

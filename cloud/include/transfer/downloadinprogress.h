@@ -50,10 +50,10 @@ public:
     // process is killed in between, the next run finds the old file under the partial file's name. Then the test gets
     // an empty path, because the old file's real path isn't known.
     using Replaceable = std::function<bool(const QString& path, const FileStamp&)>;
-    void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
+    void setReplaceable(Replaceable test) { m_isReplaceable = std::move(test); }
 
     // Sets the test that returns true if the download was stopped, not only paused. Then its partial file is deleted.
-    void setStopTest(std::function<bool()> test) { isGivenUp = std::move(test); }
+    void setStopTest(std::function<bool()> test) { m_isGivenUp = std::move(test); }
 
     // Prepares the partial file for a download in slices: continues the file of an earlier run, or starts a new one.
     // Fills the queue's slices, but not their addresses. Slices of an earlier run keep their size; sliceSize is for new
@@ -61,14 +61,14 @@ public:
     int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
     // Call this if the slices get another address during the download: it may lead to other content of the same size.
     // Then check() compares the hash, however large the file is.
-    void noteNewAddress() { isVouchedFor = false; }
+    void noteNewAddress() { m_isVouchedFor = false; }
     // Prepares the partial file for a download in one stream, and sets the offset where the stream has to begin.
     // knownBytes is the progress that the task has stored. The file may have more bytes than that. They are used only
     // if the source has a hash, with which check() can compare them. Returns a TransferResult::Code.
     int prepareStream(qint64 knownBytes, qint64& offset);
     // Returns the partial file's path, after one of the prepare functions. Its name has a number in front if a link, a
     // folder or another user's file has the usual name.
-    QString path() const { return file.fileName(); }
+    QString path() const { return m_file.fileName(); }
     // Hashes the stream's bytes while they arrive, so that check() needn't read the file again.
     void read(qint64 offset, const FileBytes& bytes);
     // Takes the whole content of a small file, if its size and hash are right. Returns a TransferResult::Code. The
@@ -91,10 +91,10 @@ public:
     int write(const QString& wanted);
     int ensureNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;
-    const QFile& partial() const { return file; }
-    bool isStopped() const { return isGivenUp && isGivenUp(); }
+    const QFile& partial() const { return m_file; }
+    bool isStopped() const { return m_isGivenUp && m_isGivenUp(); }
     bool mayReplace(const QString& path, const FileStamp& there) const {
-        return isReplaceable && isReplaceable(path, there);
+        return m_isReplaceable && m_isReplaceable(path, there);
     }
     // Gives the file its final name. Returns false if something else has this name, if the partial file was deleted or
     // replaced, or if renaming fails (see lastSystemError()).
@@ -110,21 +110,21 @@ private:
     int resetFile(qint64 length);
     int compareHash(const std::function<bool()>& isStopped);  // returns a TransferResult::Code
 
-    const QString sid, lsid;
-    const DownloadSource source;
-    Replaceable isReplaceable;
-    std::function<bool()> isGivenUp;
-    const QString partialPath;               // the usual path; that of `file` may differ
-    std::unique_ptr<NamelessFile> nameless;  // the file of takeWhole(), until it has a name
+    const QString m_sid, m_lsid;
+    const DownloadSource m_source;
+    Replaceable m_isReplaceable;
+    std::function<bool()> m_isGivenUp;
+    const QString m_partialPath;               // the usual path; that of m_file may differ
+    std::unique_ptr<NamelessFile> m_nameless;  // the file of takeWhole(), until it has a name
     // The partial file. It stays open to keep its lock, and to notice if another file takes its path.
-    QFile file;
-    bool isSliced = false;  // True after prepareSlices(): the slices have rows
-    // True while all bytes surely come from the version of the remote file that `source` describes. If false, check()
+    QFile m_file;
+    bool m_isSliced = false;  // True after prepareSlices(): the slices have rows
+    // True while all bytes surely come from the version of the remote file that m_source describes. If false, check()
     // reads the whole file again for its hash, however large it is.
-    bool isVouchedFor = true;
+    bool m_isVouchedFor = true;
     // True on a Windows share, where the file can't be locked: another program may have written to it.
-    bool isUnlocked = false;
-    std::optional<QByteArray> unwritten;      // content from takeWhole() that isn't in a named file yet
-    std::unique_ptr<ChainedHash> streamHash;  // of the first `streamed` bytes; null: not known
-    qint64 streamed = 0;
+    bool m_isUnlocked = false;
+    std::optional<QByteArray> m_unwritten;      // content from takeWhole() that isn't in a named file yet
+    std::unique_ptr<ChainedHash> m_streamHash;  // of the first m_streamed bytes; null: not known
+    qint64 m_streamed = 0;
 };

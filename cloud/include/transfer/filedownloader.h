@@ -43,11 +43,13 @@ public:
     // Sets a test for the remote file's length. It is called before any byte of an answer is written; -1 means that the
     // answer doesn't tell the length. If the test returns false, this isn't the expected file, and the outcome is
     // usually SizeMismatch.
-    void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
+    void setLengthTest(std::function<bool(qint64 length)> test) { m_lengthTest = std::move(test); }
 
     // The reader gets all bytes with their offsets in the file, in order, before they are written. It is called on the
     // downloader's thread.
-    void setReader(std::function<void(qint64 offset, const FileBytes& bytes)> reader) { readBytes = std::move(reader); }
+    void setReader(std::function<void(qint64 offset, const FileBytes& bytes)> reader) {
+        m_readBytes = std::move(reader);
+    }
 
     void startDownload();
     void startDownload(const QMap<QString, QString>& headers);  // replaces a Range header by its own
@@ -68,12 +70,12 @@ public:
     // A timeout of 0 means no limit. The downloader must not be used after this call.
     bool waitForComplete(qint64 timeoutMs);
 
-    qint64 downloadedBytes() const { return received; }
-    qint64 effectivePartSize() const { return partSize; }   // shorter than requested if the remote file ends earlier
-    qint64 responseTotalSize() const { return totalSize; }  // length of the whole remote file; -1: unknown
-    int fileMediaType() const { return mediaType; }
-    bool isOnSSD() const { return onSSD; }
-    QString getFilePath() const { return filePath; }
+    qint64 downloadedBytes() const { return m_received; }
+    qint64 effectivePartSize() const { return m_partSize; }   // shorter than requested if the remote file ends earlier
+    qint64 responseTotalSize() const { return m_totalSize; }  // length of the whole remote file; -1: unknown
+    int fileMediaType() const { return m_mediaType; }
+    bool isOnSSD() const { return m_onSSD; }
+    QString getFilePath() const { return m_filePath; }
 
     // Only the disk writer may call the following functions: on its own thread, or on the downloader's thread while
     // this thread queues a buffer.
@@ -116,28 +118,28 @@ private:
     void registerActiveDownloader();
     void unregisterActiveDownloader();
 
-    const QString filePath;
-    const bool isRange;
-    const qint64 begin;  // offset of the part's first byte, in the remote and the local file
-    qint64 partSize;     // for a whole file only known from the answer
-    qint64 received;     // bytes of the part that have arrived, also in earlier runs
-    qint64 totalSize = -1;
-    std::function<bool(qint64)> lengthTest;
-    std::function<void(qint64, const FileBytes&)> readBytes;
-    Headers headers;
-    int mediaType = 0, busType = 0;
-    bool onSSD = false;
+    const QString m_filePath;
+    const bool m_isRange;
+    const qint64 m_begin;  // offset of the part's first byte, in the remote and the local file
+    qint64 m_partSize;     // for a whole file only known from the answer
+    qint64 m_received;     // bytes of the part that have arrived, also in earlier runs
+    qint64 m_totalSize = -1;
+    std::function<bool(qint64)> m_lengthTest;
+    std::function<void(qint64, const FileBytes&)> m_readBytes;
+    Headers m_headers;
+    int m_mediaType = 0, m_busType = 0;
+    bool m_onSSD = false;
 
-    std::shared_ptr<TargetFile> file;
-    std::unique_ptr<FileWriteRunnable> buffer;  // received bytes that aren't written yet
-    std::atomic<qint64> written;                // bytes of the part that are in the file
-    std::atomic<int> queuedWrites{0};
-    std::atomic<bool> diskFailed{false};
-    std::atomic<bool> isSettling{false};  // True while the download only waits until its bytes are written
-    QElapsedTimer sinceWrite;             // time since the disk writer's last write for this download
-    QElapsedTimer sinceSettling, sinceReport;
-    qint64 reported;
-    bool hasOutcome = false;
+    std::shared_ptr<TargetFile> m_file;
+    std::unique_ptr<FileWriteRunnable> m_buffer;  // received bytes that aren't written yet
+    std::atomic<qint64> m_written;                // bytes of the part that are in the file
+    std::atomic<int> m_queuedWrites{0};
+    std::atomic<bool> m_diskFailed{false};
+    std::atomic<bool> m_isSettling{false};  // True while the download only waits until its bytes are written
+    QElapsedTimer m_sinceWrite;             // time since the disk writer's last write for this download
+    QElapsedTimer m_sinceSettling, m_sinceReport;
+    qint64 m_reported;
+    bool m_hasOutcome = false;
 
-    const std::shared_ptr<References> references;
+    const std::shared_ptr<References> m_references;
 };

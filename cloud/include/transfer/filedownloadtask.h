@@ -21,11 +21,11 @@ public:
                      std::function<void(int)> onTerminated);
 
     // Sets a test for the remote file's length (-1: unknown). If it returns false, the task ends with SizeMismatch.
-    void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
+    void setLengthTest(std::function<bool(qint64 length)> test) { m_lengthTest = std::move(test); }
 
     void run() override;  // returns when the slice is in the file or has failed
 
-    qint64 responseTotalSize() const { return remoteSize; }  // length of the whole remote file; -1: unknown
+    qint64 responseTotalSize() const { return m_remoteSize; }  // length of the whole remote file; -1: unknown
 
 public Q_SLOTS:
     void onBytesRecieved(qlonglong bytes);
@@ -34,11 +34,11 @@ Q_SIGNALS:
     void terminated(int error);
 
 private:
-    const QString filePath;
-    SliceDownloadInfo& slice;
-    QMutex* const mutex;
-    const std::function<bool()> stopTest;
-    const std::function<void(int)> onTerminated;
-    std::function<bool(qint64)> lengthTest;
-    qint64 remoteSize = -1;
+    const QString m_filePath;
+    SliceDownloadInfo& m_slice;
+    QMutex* const m_mutex;
+    const std::function<bool()> m_stopTest;
+    const std::function<void(int)> m_onTerminated;
+    std::function<bool(qint64)> m_lengthTest;
+    qint64 m_remoteSize = -1;
 };

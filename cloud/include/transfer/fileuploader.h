@@ -77,18 +77,18 @@ private:
     void reportProgress();
     void report(qint64 bytes);
 
-    const QString uploadUrl;  // the common address, not the CDN's
-    bool usesCdn;
-    const QString filePath;
-    const Part part;
-    HTTP_METHOD method = PUT;
-    Headers headers;
-    QFile file;
-    std::unique_ptr<FileStamp> stamp;  // of the file when it was opened
-    qint64 sent = 0;                   // body bytes given to the connection in this attempt
-    qint64 reported = 0;
-    bool isItsTurn = false;  // if not, it only keeps its connection alive
-    QElapsedTimer sinceWrite;
-    QByteArray answerText;      // the answer's body, as far as it has arrived
-    QElapsedTimer sinceAnswer;  // since the answer's latest bytes
+    const QString m_uploadUrl;  // the common address, not the CDN's
+    bool m_usesCdn;
+    const QString m_filePath;
+    const Part m_part;
+    HTTP_METHOD m_method = PUT;
+    Headers m_headers;
+    QFile m_file;
+    std::unique_ptr<FileStamp> m_stamp;  // of the file when it was opened
+    qint64 m_sent = 0;                   // body bytes given to the connection in this attempt
+    qint64 m_reported = 0;
+    bool m_isItsTurn = false;  // if not, it only keeps its connection alive
+    QElapsedTimer m_sinceWrite;
+    QByteArray m_answerText;      // the answer's body, as far as it has arrived
+    QElapsedTimer m_sinceAnswer;  // since the answer's latest bytes
 };

@@ -30,10 +30,10 @@ Q_SIGNALS:
     void bytesWritten(qlonglong bytes);  // bytes sent in the current attempt; 0 again after a failed one
 
 private:
-    const QString filePath;
-    SliceUploadInfo& part;
-    QMutex* const mutex;
-    const bool usePut;
-    const std::function<bool()> stopTest;
-    const std::function<void(int, int)> onFinished;
+    const QString m_filePath;
+    SliceUploadInfo& m_part;
+    QMutex* const m_mutex;
+    const bool m_usePut;
+    const std::function<bool()> m_stopTest;
+    const std::function<void(int, int)> m_onFinished;
 };

@@ -23,5 +23,5 @@ public:
 
 private:
     SingleThreadFileTaskProcessor& workerOf(const FileDownloader& downloader) const;
-    std::vector<std::shared_ptr<SingleThreadFileTaskProcessor>> workers;
+    std::vector<std::shared_ptr<SingleThreadFileTaskProcessor>> m_workers;
 };

@@ -37,8 +37,8 @@ public:
 
     int pendingSize() const;
     qint64 pendingBytes() const;
-    unsigned maxSize() const { return capacity; }
-    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }
+    unsigned maxSize() const { return m_capacity; }
+    qint64 maxBytes() const { return qint64(m_capacity) * 1024 * 1024; }
 
     // Both return 0 to 100. The backlog tells how full the queue is. The pressure tells how slow the disk has been
     // lately, measured by the time that its writes took.
@@ -68,17 +68,17 @@ private:
     void updatePressureWindow(int pressure, qint64 cooldownMs);
     int windowPressure() const;
 
-    const unsigned capacity;
-    mutable std::mutex mutex;  // guards queue and queuedBytes; never held during a write
-    std::condition_variable changed;
-    std::deque<Write> queue;
-    qint64 queuedBytes = 0;
-    std::atomic<bool> stopped{false};
+    const unsigned m_capacity;
+    mutable std::mutex m_mutex;  // guards m_queue and m_queuedBytes; never held during a write
+    std::condition_variable m_changed;
+    std::deque<Write> m_queue;
+    qint64 m_queuedBytes = 0;
+    std::atomic<bool> m_stopped{false};
 
-    std::atomic<qint64> writeStart{0};  // in ms of the steady clock; 0: no write is running
-    mutable std::mutex windowMutex;     // guards windowEnd and windowValue
-    qint64 windowEnd = 0;
-    int windowValue = 0;
+    std::atomic<qint64> m_writeStart{0};  // in ms of the steady clock; 0: no write is running
+    mutable std::mutex m_windowMutex;     // guards m_windowEnd and m_windowValue
+    qint64 m_windowEnd = 0;
+    int m_windowValue = 0;
 
-    std::thread worker;
+    std::thread m_worker;
 };

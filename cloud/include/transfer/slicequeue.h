@@ -45,13 +45,13 @@ private:
     int refusal() const;
 
     // Held by save(). Otherwise a thread that has read an older state of a slice could store it after the newer one.
-    QMutex saving;
+    QMutex m_saving;
 };
 
 class CLOUD_API SliceDownloadQueue : public SliceQueue<SliceDownloadInfo> {
 public:
     // The device belongs to the caller. For writeData(), it must be the open target file. Nothing else uses it.
-    explicit SliceDownloadQueue(QIODevice& device) : device(device) {}
+    explicit SliceDownloadQueue(QIODevice& device) : m_device(device) {}
 
     int getSliceDownloadInfo() { return claim(); }
     void saveSliceDownloadInfo(int index) { save(index); }
@@ -64,8 +64,8 @@ private:
     // Returns the number of written bytes, or -1. Sets `problem` if not all were written.
     qint64 put(const char* data, qint64 length, qint64 offset, QString& problem);
 
-    QIODevice& device;
-    QMutex placing;  // held while writing to a device that isn't a file
+    QIODevice& m_device;
+    QMutex m_placing;  // held while writing to a device that isn't a file
 };
 
 class CLOUD_API SliceUploadQueue : public SliceQueue<SliceUploadInfo> {

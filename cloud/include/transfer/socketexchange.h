@@ -91,18 +91,18 @@ protected:
 
     SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent);
 
-    const QUrl& url() const { return target; }
-    const Timing& pauses() const { return ownTiming; }
+    const QUrl& url() const { return m_target; }
+    const Timing& pauses() const { return m_ownTiming; }
 
     void start();
     bool shouldStop();      // any thread may call it; once true, it stays true
     void requestStop();     // any thread may call it; the outcome follows soon
     void closeAfterStop();  // ends the attempt at once; only on the exchange's thread
     void notify();          // any thread may call it; onNews() then runs on the exchange's thread
-    bool isExchanging() const { return stage == Stage::Exchanging; }
+    bool isExchanging() const { return m_stage == Stage::Exchanging; }
     void forgetRetries() {  // the attempts until now don't count as failed ones
-        retries = 0;
-        retryDelay = ownTiming.firstRetryMs;
+        m_retries = 0;
+        m_retryDelay = m_ownTiming.firstRetryMs;
     }
 
     // Ends the attempt. The event loop then calls handleDisconnectComplete(). Until then, further calls do nothing.
@@ -111,15 +111,15 @@ protected:
     // the connection.
     void closeAfterWriting();
     // Lets the next exchange use this connection. Only for exchanges that read the whole answer.
-    void keepConnection() { isSpent = false; }
+    void keepConnection() { m_isSpent = false; }
     void finish(int result);  // reports the outcome; only the first call counts
 
-    Connection& connection() const { return *link; }
-    const AnswerHead& answer() const { return *head; }
-    bool hasAnswer() const { return isHeadRead; }
+    Connection& connection() const { return *m_link; }
+    const AnswerHead& answer() const { return *m_head; }
+    bool hasAnswer() const { return m_isHeadRead; }
     void notifyWhenWritable(bool wanted);
     void flush();  // sends what was written, now or when the socket has room
-    void noteActivity() { sinceActivity.start(); }
+    void noteActivity() { m_sinceActivity.start(); }
     // Continues reading a little later, so that other exchanges on this thread get their turn.
     void continueSoon();
 
@@ -160,28 +160,28 @@ private:
     void timerEvent(QTimerEvent* event) override;
     void customEvent(QEvent* event) override;
 
-    const Timing ownTiming;
-    const FailureRules& rules;
-    const StopTest stopTest;
-    std::atomic<bool> stopped{false};
-    QUrl target;
+    const Timing m_ownTiming;
+    const FailureRules& m_rules;
+    const StopTest m_stopTest;
+    std::atomic<bool> m_stopped{false};
+    QUrl m_target;
 
-    Stage stage = Stage::Idle;
-    End endKind = End::Complete;
-    int endCode = 0;
-    int retries = 0;
-    int retryDelay;
-    QBasicTimer tick, retryTimer;
-    QElapsedTimer sinceActivity, sinceRequest;
-    qint64 unsentAtTick = 0;
+    Stage m_stage = Stage::Idle;
+    End m_endKind = End::Complete;
+    int m_endCode = 0;
+    int m_retries = 0;
+    int m_retryDelay;
+    QBasicTimer m_tick, m_retryTimer;
+    QElapsedTimer m_sinceActivity, m_sinceRequest;
+    qint64 m_unsentAtTick = 0;
 
-    bool isReused = false;  // True if an earlier exchange has used this connection
-    bool isSpent = true;    // False after keepConnection(): the next exchange may use the connection, too
-    QByteArray headText;
-    bool isHeadRead = false;
-    std::unique_ptr<AnswerHead> head;
+    bool m_isReused = false;  // True if an earlier exchange has used this connection
+    bool m_isSpent = true;    // False after keepConnection(): the next exchange may use the connection, too
+    QByteArray m_headText;
+    bool m_isHeadRead = false;
+    std::unique_ptr<AnswerHead> m_head;
 
-    std::unique_ptr<Connection> link;
-    std::unique_ptr<Connector> connector;
-    std::unique_ptr<QSocketNotifier> readable, writable;  // declared last, to be destroyed before the connection
+    std::unique_ptr<Connection> m_link;
+    std::unique_ptr<Connector> m_connector;
+    std::unique_ptr<QSocketNotifier> m_readable, m_writable;  // declared last, to be destroyed before the connection
 };

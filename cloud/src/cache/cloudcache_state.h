@@ -56,12 +56,12 @@ private:
     };
     static void eachText(const CloudFileBase& node, Indexes& indexes, void (*handle)(Index&, const QString&, int));
 
-    mutable QReadWriteLock lock;  // guards everything below
-    QHash<int, NodePtr> nodes;
-    Indexes indexes;
-    QSet<int> forgotten;  // deleted nodes; their ids can stay here, as no new row gets an old id
-    AllDue due;
-    QString seqNo;
+    mutable QReadWriteLock m_lock;  // guards everything below
+    QHash<int, NodePtr> m_nodes;
+    Indexes m_indexes;
+    QSet<int> m_forgotten;  // deleted nodes; their ids can stay here, as no new row gets an old id
+    AllDue m_due;
+    QString m_seqNo;
 };
 
 inline CloudDb& treeStore() { return *Singleton<CloudDb>::instance(); }

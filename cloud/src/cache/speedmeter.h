@@ -7,23 +7,23 @@ class SpeedMeter {
 public:
     // Call this whenever bytes have been transferred.
     void add(qint64 transferred, qint64 nowMs) {
-        const qint64 sinceLast = nowMs - lastMs;
-        lastMs = nowMs;
+        const qint64 sinceLast = nowMs - m_lastMs;
+        m_lastMs = nowMs;
         if (sinceLast > LongestSilenceMs) {  // nobody knows how long these bytes took, so only later ones count
-            bytes = ms = 0;
+            m_bytes = m_ms = 0;
             return;
         }
         const double kept = std::exp(-double(sinceLast) / MemoryMs);
-        bytes = bytes * kept + double(transferred);
-        ms = ms * kept + double(sinceLast);
+        m_bytes = m_bytes * kept + double(transferred);
+        m_ms = m_ms * kept + double(sinceLast);
     }
     // Returns whether nothing was transferred for some seconds.
-    bool isSilent(qint64 nowMs) const { return nowMs - lastMs > LongestSilenceMs; }
+    bool isSilent(qint64 nowMs) const { return nowMs - m_lastMs > LongestSilenceMs; }
     // Returns the bytes per second before the latest add(), or 0 in the first second after a silence.
-    qint64 value() const { return ms < LeastMs ? 0 : qint64(bytes * 1000 / ms); }
+    qint64 value() const { return m_ms < LeastMs ? 0 : qint64(m_bytes * 1000 / m_ms); }
 
 private:
     static constexpr int MemoryMs = 5000, LeastMs = 1000, LongestSilenceMs = 5000;
-    double bytes = 0, ms = 0;  // what was transferred, and in which time; older values fade
-    qint64 lastMs = -LongestSilenceMs - 1;
+    double m_bytes = 0, m_ms = 0;  // what was transferred, and in which time; older values fade
+    qint64 m_lastMs = -LongestSilenceMs - 1;
 };

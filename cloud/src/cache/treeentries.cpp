@@ -66,7 +66,7 @@ void emptyQueues() {
 }
 }  // namespace
 
-TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), tree(tree) { emptyQueues(); }
+TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), m_tree(tree) { emptyQueues(); }
 
 TreeEntries::~TreeEntries() {
     emptyQueues();
@@ -102,22 +102,22 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // reads the lists into memory first, so the lock below is held for less time
+    m_tree.getUploadListFolder(node);  // reads the lists into memory first, so the lock below is held for less time
     {
         const auto step = treeStore().hold();  // keeps importOldTasks() from taking the same lists for ICloudDisk
-        const int account = tree.accountId(node);
-        const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
+        const int account = m_tree.accountId(node);
+        const auto up = m_tree.getUploadListFolder(account), down = m_tree.getDownloadListFolder(account);
         if (!up || !down) return false;
-        if (!loaded.contains(account)) {
+        if (!m_loaded.contains(account)) {
             // Marks the lists as those of ICloud, so that ICloudDisk doesn't import them. This is written only once:
             // later calls have to succeed even if the local disk is full.
             const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
             if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
-            loaded << account;
-            unread.enqueue({{up->id, account, Direction::Up}, {}});
-            unread.enqueue({{down->id, account, Direction::Down}, {}});
-            if (const auto stopped = tree.getTransferListFolder(account, stoppedListName))
-                unread.enqueue({{stopped->id, account, Direction::Up}, {}});
+            m_loaded << account;
+            m_unread.enqueue({{up->id, account, Direction::Up}, {}});
+            m_unread.enqueue({{down->id, account, Direction::Down}, {}});
+            if (const auto stopped = m_tree.getTransferListFolder(account, stoppedListName))
+                m_unread.enqueue({{stopped->id, account, Direction::Up}, {}});
         }
     }
     // If another thread is already loading these lists, this one helps instead of waiting. Otherwise both could wait
@@ -129,19 +129,19 @@ bool TreeEntries::load(int node) {
 
 bool TreeEntries::loadPart() {
     const auto step = treeStore().hold();
-    if (unread.isEmpty()) return false;
-    const auto [list, ids] = unread.dequeue();
-    if (ids.isEmpty()) {       // the whole list: it is split into parts
-        tree.relist(list.id);  // reads the list again: ICloudDisk may have imported some tasks and deleted their rows
-        const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
+    if (m_unread.isEmpty()) return false;
+    const auto [list, ids] = m_unread.dequeue();
+    if (ids.isEmpty()) {         // the whole list: it is split into parts
+        m_tree.relist(list.id);  // reads the list again: ICloudDisk may have imported some tasks and deleted their rows
+        const QVector<int> all = m_tree.entriesOf(m_tree.getCloudFolderById(list.id));
         book().reserveMore(all.size());
         for (int first = 0; first < all.size(); first += EntriesAtOnce)
-            unread.enqueue({list, all.mid(first, EntriesAtOnce)});
+            m_unread.enqueue({list, all.mid(first, EntriesAtOnce)});
         return true;
     }
     TaskBook::Keys toStart;
     Nodes tasks, finished;
-    for (const CloudFileBasePtr& entry : tree.at(ids)) {
+    for (const CloudFileBasePtr& entry : m_tree.at(ids)) {
         if (entry->pid != list.id) continue;  // the entry has left the list since its id was read
         list.take(*entry);
         entry->setlsid(key(entry->id));
@@ -154,7 +154,7 @@ bool TreeEntries::loadPart() {
         tasks << entry;
         if (state != task::State::Held && state != task::State::Stopped) toStart << entry->getlsid();
     }
-    for (const CloudFileBasePtr& entry : leave(finished)) tree.write(entry, {CloudDb::pid});
+    for (const CloudFileBasePtr& entry : leave(finished)) m_tree.write(entry, {CloudDb::pid});
     book().load(tasks);
     book().start(toStart);
     return true;
@@ -166,11 +166,11 @@ void TreeEntries::clear() {
     std::shared_ptr<void> entries;  // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
     if (!areWritten)  // some rows lack the latest changes: note that they must be written later
-        for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
+        for (const CloudFileBasePtr& entry : book().all()) m_tree.m_state->addDue(entry, {});
     entries = book().clear();
     emptyQueues();
-    loaded.clear();
-    unread.clear();
+    m_loaded.clear();
+    m_unread.clear();
 }
 
 // ---- ending a task's run ----
@@ -197,10 +197,10 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
     const QDateTime now = localTime();
     for (const CloudFileBasePtr& entry : leave(finished)) {
         entry->settaskStartTime(now);
-        tree.write(entry, {});  // all fields, as an earlier write may have failed
+        m_tree.write(entry, {});  // all fields, as an earlier write may have failed
     }
     if (!transaction.commit())  // all its writes are undone: note that they must be repeated
-        for (const TaskRunPtr& run : runs) tree.m_state->addDue(run->task(), {});
+        for (const TaskRunPtr& run : runs) m_tree.m_state->addDue(run->task(), {});
     return endings;
 }
 
@@ -208,17 +208,17 @@ TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     Nodes kept;
     QMap<int, QVector<int>> ids;  // ids of the finished transfers, by the list that they move to
     for (const CloudFileBasePtr& entry : finished) {
-        tree.forgetDownload(*entry);
+        m_tree.forgetDownload(*entry);
         if (entry->businessType == SafeBoxSpace) {
-            tree.deleteNote(entry->id, false);
+            m_tree.deleteNote(entry->id, false);
             continue;
         }
         kept << entry;
-        ids[tree.getFinishList(entry->accountId)] << entry->id;
+        ids[m_tree.getFinishList(entry->accountId)] << entry->id;
     }
     for (auto list = ids.cbegin(); list != ids.cend(); ++list) {
         book().remove(keys(*list));
-        tree.relink(tree.at(*list), list.key());
+        m_tree.relink(m_tree.at(*list), list.key());
     }
     return kept;
 }
@@ -240,9 +240,9 @@ bool TreeEntries::storeRow(const CloudFileBase& entry, const QVector<int>& field
 
 bool TreeEntries::removeRow(const QString& key) { return removeRow(key.toInt()); }
 bool TreeEntries::removeRow(int id) { return treeStore().del(id); }
-bool TreeEntries::isDeleted(int id) const { return tree.m_state->isForgotten(id); }
+bool TreeEntries::isDeleted(int id) const { return m_tree.m_state->isForgotten(id); }
 
 // Asks the table, because finished downloads aren't in the book. The result may contain other nodes with this sid, too.
 QVector<CloudFileBasePtr> TreeEntries::downloadsOf(const QString& sid) const {
-    return tree.at(treeStore().fetchId(sid, Tree::NoNode, CloudDb::sid)).toVector();
+    return m_tree.at(treeStore().fetchId(sid, Tree::NoNode, CloudDb::sid)).toVector();
 }

@@ -8,7 +8,7 @@
 template class Singleton<CloudDiskDb>;
 
 CloudDiskDb::CloudDiskDb()
-    : DiskStoreBase("CloudDiskDb", "clouddb", "../"), deferred(std::make_shared<DeferredWrites>(*this)) {
+    : DiskStoreBase("CloudDiskDb", "clouddb", "../"), m_deferred(std::make_shared<DeferredWrites>(*this)) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"
                                                     << "call construction!";
     makeTables([this] { return bringTablesUpToDate(); });
@@ -36,7 +36,7 @@ bool CloudDiskDb::bringTablesUpToDate() {
             " SET scanFinished=0 WHERE nodeType=2 AND ifnull(plsid, '')='' AND status IN (1,2,3,6,7,8)");
     learnSourceLsids();
     for (const TableSchema* table : tables) table->makeIndexes(*this);
-    lsidsAreUnique = DBUtils::isIndexExists(query, "idx_unique_lsid");
+    m_lsidsAreUnique = DBUtils::isIndexExists(query, "idx_unique_lsid");
     return areUsable;
 }
 

@@ -24,18 +24,18 @@ CloudDiskDb* Singleton<CloudDiskDb>::instance() {
 
 void CloudDiskDb::addTask(std::function<void()> write) {
     if (!write) return;
-    deferred->add([this, write = std::move(write)] {
+    m_deferred->add([this, write = std::move(write)] {
         const Writing here(this);
         write();
     });
 }
 
-bool CloudDiskDb::writeQueued() { return writing != this && deferred->writeWaiting(); }
+bool CloudDiskDb::writeQueued() { return writing != this && m_deferred->writeWaiting(); }
 
-CloudDiskDb::~CloudDiskDb() { deferred->finish(); }
+CloudDiskDb::~CloudDiskDb() { m_deferred->finish(); }
 
 void CloudDiskDb::writeAtProcessEnd() {
     ProcessEnd::atEnd(ProcessEnd::FinishWrites, [] {
-        if (isInstanceExist()) Singleton<CloudDiskDb>::instance()->deferred->writeAll(longestWrite);
+        if (isInstanceExist()) Singleton<CloudDiskDb>::instance()->m_deferred->writeAll(longestWrite);
     });
 }

@@ -23,7 +23,7 @@ static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
 int CloudDiskDb::add(CloudFileBasePtr task) {
     if (!TaskTable::canKeep(task)) return -1;
     const auto lock = hold();
-    const int known = lsidsAreUnique ? -1 : idOf(task->getlsid());
+    const int known = m_lsidsAreUnique ? -1 : idOf(task->getlsid());
     int id = known != -1 ? known : downUpTasks().insert(*this, task);
     if (id == -1) id = idOf(task->getlsid());
     return id == -1 && removeStopped(*this, *task) ? downUpTasks().insert(*this, task) : id;

@@ -35,38 +35,39 @@ std::optional<std::string> failureOf(const DeferredWrites::Write& write) {
 }  // namespace
 
 void DeferredWrites::add(Write write) {
-    std::lock_guard lock(mutex);
-    waiting.push_back(std::move(write));
+    std::lock_guard lock(m_mutex);
+    m_waiting.push_back(std::move(write));
 }
 
 void DeferredWrites::handOver() {
-    if (!acceptWaiting() || isHandedOver.exchange(true)) return;
+    if (!acceptWaiting() || m_isHandedOver.exchange(true)) return;
     AsyncTaskQueue::instance()->addTask([self = shared_from_this()] {
-        std::lock_guard lock(self->running);
-        self->isHandedOver = false;  // reset first: writes that are handed over while this job runs may need a new one
-        if (self->store) self->runAccepted();
+        std::lock_guard lock(self->m_running);
+        // Reset this first: writes that are handed over while this job runs may need a new one.
+        self->m_isHandedOver = false;
+        if (self->m_store) self->runAccepted();
     });
 }
 
 bool DeferredWrites::writeWaiting() {
-    std::lock_guard lock(running);
-    return store && (!acceptWaiting() || runAccepted());
+    std::lock_guard lock(m_running);
+    return m_store && (!acceptWaiting() || runAccepted());
 }
 
 void DeferredWrites::writeAll(milliseconds patience) {
-    const std::unique_lock lock(running, patience);
+    const std::unique_lock lock(m_running, patience);
     if (!lock)
         CLOUD_LOG(level::critical) << " gave up on a write that doesn't end";
-    else if (store)
+    else if (m_store)
         runEverything();
 }
 
 void DeferredWrites::finish() {
-    std::lock_guard lock(running);
-    if (!store) return;
+    std::lock_guard lock(m_running);
+    if (!m_store) return;
     runEverything();
     dropAccepted();
-    store = nullptr;
+    m_store = nullptr;
 }
 
 void DeferredWrites::runEverything() {
@@ -76,38 +77,38 @@ void DeferredWrites::runEverything() {
 }
 
 bool DeferredWrites::acceptWaiting() {
-    std::lock_guard lock(mutex);
-    std::move(waiting.begin(), waiting.end(), std::back_inserter(accepted));
-    waiting.clear();
-    return !accepted.empty();
+    std::lock_guard lock(m_mutex);
+    std::move(m_waiting.begin(), m_waiting.end(), std::back_inserter(m_accepted));
+    m_waiting.clear();
+    return !m_accepted.empty();
 }
 
 DeferredWrites::Writes DeferredWrites::takeBatch() {
-    std::lock_guard lock(mutex);
-    const auto end = accepted.begin() + std::min<std::size_t>(accepted.size(), writesInATransaction);
-    Writes batch(std::make_move_iterator(accepted.begin()), std::make_move_iterator(end));
-    accepted.erase(accepted.begin(), end);
+    std::lock_guard lock(m_mutex);
+    const auto end = m_accepted.begin() + std::min<std::size_t>(m_accepted.size(), writesInATransaction);
+    Writes batch(std::make_move_iterator(m_accepted.begin()), std::make_move_iterator(end));
+    m_accepted.erase(m_accepted.begin(), end);
     return batch;
 }
 
 void DeferredWrites::putBack(Writes batch) {
-    std::lock_guard lock(mutex);
-    std::move(batch.rbegin(), batch.rend(), std::front_inserter(accepted));
+    std::lock_guard lock(m_mutex);
+    std::move(batch.rbegin(), batch.rend(), std::front_inserter(m_accepted));
 }
 
 void DeferredWrites::dropAccepted() {
     Writes dropped;  // declared here, so that the writes are destroyed after the mutex is released
     {
-        std::lock_guard lock(mutex);
-        dropped.swap(accepted);
+        std::lock_guard lock(m_mutex);
+        dropped.swap(m_accepted);
     }
     if (!dropped.empty()) CLOUD_LOG(level::critical) << " writes are lost, count = " << dropped.size();
 }
 
-// Runs all writes in `accepted`. Returns false if the database can't be written, for example because the local disk is
-// full. What is left then stays in `accepted`, in its order, unless the database can never be opened.
+// Runs all writes in m_accepted. Returns false if the database can't be written, for example because the local disk is
+// full. What is left then stays in m_accepted, in its order, unless the database can never be opened.
 bool DeferredWrites::runAccepted() {
-    if (!store->isOpen() && !store->isUnfinished()) {
+    if (!m_store->isOpen() && !m_store->isUnfinished()) {
         dropAccepted();  // the database can't be opened, so these writes could never run
         return false;
     }
@@ -120,7 +121,7 @@ bool DeferredWrites::runAccepted() {
         }
         start += size;
     }
-    store->flush();
+    m_store->flush();
     return true;
 }
 
@@ -162,22 +163,22 @@ bool DeferredWrites::writeInSteps(Writes& batch, int start) {
 // write (Repeat). A savepoint for each write would avoid that, but it is slow: SQLite encrypts every page that it
 // remembers for a savepoint. Writes hardly ever throw.
 DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
-    DbTransaction transaction(*store);
+    DbTransaction transaction(*m_store);
     if (!transaction.hasBegun()) return Outcome::Failed;
     const auto end = std::chrono::steady_clock::now() + longestTransaction;
     auto next = batch.begin();
     while (next != batch.end() && (next == batch.begin() || std::chrono::steady_clock::now() < end)) {
         Write& write = *next++;
         if (!write) continue;
-        const int changesBefore = store->totalChanges();
+        const int changesBefore = m_store->totalChanges();
         const std::optional<std::string> failure = failureOf(write);
         // For example, the local disk is full. All writes stay in the batch, even one that has thrown for this reason.
-        if (store->isTransactionLost()) return Outcome::Failed;
+        if (m_store->isTransactionLost()) return Outcome::Failed;
         transaction.endInner();
         if (!failure) continue;
         logFailure(start, int(batch.size()), failure->c_str());
         write = nullptr;
-        if (store->totalChanges() != changesBefore) return Outcome::Repeat;
+        if (m_store->totalChanges() != changesBefore) return Outcome::Repeat;
     }
     if (!transaction.commit()) return Outcome::Failed;
     batch.erase(batch.begin(), next);

@@ -26,7 +26,7 @@ QString lsidOfOldTask(int accountId, int row) {
 }  // namespace
 
 DiskStoreBase::DiskStoreBase(const char* storeName, const QString& file, const QString& folder)
-    : DbBase(file, AccountNetConfig::instance()->values().databasePassword, folder), storeName(storeName) {}
+    : DbBase(file, AccountNetConfig::instance()->values().databasePassword, folder), m_storeName(storeName) {}
 
 // --- Play history ---
 
@@ -71,7 +71,7 @@ int DiskStoreBase::updateHVRecordUpdateTime(Video& video) {
     if (run("UPDATE HistoryVideoList SET updateTime=?, videoName=? WHERE accountId=? AND vid=?", now, video->videoName,
             video->accountId, video->vId))
         return 1;
-    const std::string caller = std::string(storeName) + "::updateHVRecordUpdateTime";
+    const std::string caller = std::string(m_storeName) + "::updateHVRecordUpdateTime";
     CLOUD_LOG_PLAIN(level::critical).bar(caller.c_str(), "CLOUD", "update")
         << " blockExec is error, accountId = " << video->accountId << "| vId = " << video->vId << "| newTime = " << now
         << "| videoName = " << video->videoName;

@@ -78,13 +78,13 @@ const QStringList& commonTaskColumns() {
 
 TaskTable::TaskTable(const QString& name, const QVector<TaskColumn>& columns, const QVector<Index>& indexes,
                      const Sets& sets, Repeated repeated)
-    : columns(name, columns, indexes),
-      folderInsert(this->columns.columns<CloudFolder>(sets.folderInsert, repeated)),
-      folderRead(this->columns.columns<CloudFolder>(sets.folderRead)),
-      lookup(this->columns.columns<CloudFolder>(sets.lookup)),
-      fileInsert(this->columns.columns<CloudFile>(sets.fileInsert, repeated)),
-      fileRead(this->columns.columns<CloudFile>(sets.fileRead)),
-      nodeTypePlace(this->columns.placeOf("nodeType")) {}
+    : m_columns(name, columns, indexes),
+      m_folderInsert(m_columns.columns<CloudFolder>(sets.folderInsert, repeated)),
+      m_folderRead(m_columns.columns<CloudFolder>(sets.folderRead)),
+      m_lookup(m_columns.columns<CloudFolder>(sets.lookup)),
+      m_fileInsert(m_columns.columns<CloudFile>(sets.fileInsert, repeated)),
+      m_fileRead(m_columns.columns<CloudFile>(sets.fileRead)),
+      m_nodeTypePlace(m_columns.placeOf("nodeType")) {}
 
 bool TaskTable::canKeep(const CloudFileBasePtr& record) {
     return record &&
@@ -93,8 +93,8 @@ bool TaskTable::canKeep(const CloudFileBasePtr& record) {
 
 int TaskTable::insert(DbBase& db, const CloudFileBasePtr& record) const {
     if (!canKeep(record)) return -1;
-    if (const auto folder = record.dynamicCast<CloudFolder>()) return folderInsert.insert(db, *folder);
-    return fileInsert.insert(db, *record.staticCast<CloudFile>());
+    if (const auto folder = record.dynamicCast<CloudFolder>()) return m_folderInsert.insert(db, *folder);
+    return m_fileInsert.insert(db, *record.staticCast<CloudFile>());
 }
 
 int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const {
@@ -102,7 +102,7 @@ int TaskTable::add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) c
     const auto lock = db.hold();
     if (lookFirst) {
         SqlQuery rows(db.db());
-        rows.run("SELECT id FROM " + columns.name() + " WHERE pid=? AND netCatalogType=? AND name=? AND accountId=?",
+        rows.run("SELECT id FROM " + m_columns.name() + " WHERE pid=? AND netCatalogType=? AND name=? AND accountId=?",
                  record->pid, record->netCatalogType, record->getname(), record->accountId);
         if (rows.next()) return rows.intValue(0);
     }
@@ -113,13 +113,13 @@ bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const
     DbTransaction transaction(db);
     if (!transaction.hasBegun()) return false;
     for (const int id : ids)
-        if (!db.run("UPDATE " + columns.name() + " SET pid=? WHERE id=?", pid, id)) return false;
+        if (!db.run("UPDATE " + m_columns.name() + " SET pid=? WHERE id=?", pid, id)) return false;
     return transaction.commit();
 }
 
 int TaskTable::countWithoutSid(DbBase& db, const QString& seqNo) const {
     // Counts in two steps, which both use the index. With OR in one condition SQLite would read the whole batch.
-    const QString count = "(SELECT COUNT(*) FROM " + columns.name() + " WHERE seqNo=? AND sid";
+    const QString count = "(SELECT COUNT(*) FROM " + m_columns.name() + " WHERE seqNo=? AND sid";
     SqlQuery rows(db.db());
     rows.run("SELECT " + count + " IS NULL) + " + count + "='')", seqNo, seqNo);
     return rows.next() ? rows.intValue(0) : -1;
@@ -139,7 +139,7 @@ QVector<CloudFileBasePtr> TaskTable::ofAccount(DbBase& db, int accountId) const 
     QVector<CloudFileBasePtr> all;
     for (int last = -1;;) {
         SqlQuery rows(db.db());
-        rows.run(columns.select() + "NOT INDEXED WHERE accountId=? AND id>? ORDER BY id LIMIT ?", accountId, last,
+        rows.run(m_columns.select() + "NOT INDEXED WHERE accountId=? AND id>? ORDER BY id LIMIT ?", accountId, last,
                  AtOnce);
         const QVector<CloudFileBasePtr> part = readAll(rows);
         if (rows.hasFailed()) return {};
@@ -152,16 +152,16 @@ QVector<CloudFileBasePtr> TaskTable::ofAccount(DbBase& db, int accountId) const 
 QVector<CloudFileBasePtr> TaskTable::readAll(SqlQuery& rows) const {
     QVector<CloudFileBasePtr> records;
     while (rows.next()) {
-        if (rows.intValue(nodeTypePlace) == NodeFolder) {
+        if (rows.intValue(m_nodeTypePlace) == NodeFolder) {
             auto folder = QSharedPointer<CloudFolder>::create();
-            folderRead.read(rows, *folder);
+            m_folderRead.read(rows, *folder);
             // A download's top folder is stored with its final size: the sum of its files mustn't replace that.
             if (folder->operType == OperDownload && folder->size > 0 && folder->getsourceLsid().isEmpty())
                 folder->fixedTotalSize = folder->size;
             records << folder;
         } else {
             auto file = QSharedPointer<CloudFile>::create();
-            fileRead.read(rows, *file);
+            m_fileRead.read(rows, *file);
             records << file;
         }
     }

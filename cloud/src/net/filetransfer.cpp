@@ -19,29 +19,29 @@ constexpr qint64 SpeedSampleMs = 500;
 class ProgressAdapter {
 public:
     ProgressAdapter(const TransferProgress& report, const QString& watchPath)
-        : report(report), watchPath(watchPath), stamp(fileStamp(watchPath)) {
-        sinceSample.start();
+        : m_report(report), m_watchPath(watchPath), m_stamp(fileStamp(watchPath)) {
+        m_sinceSample.start();
     }
 
     int operator()(qint64 done, qint64 total) {
-        if (stamp.exists() && fileStamp(watchPath) != stamp) return LocalFileChanged;
-        sampledBytes = qMin(sampledBytes, done);
-        const qint64 elapsed = sinceSample.elapsed();
+        if (m_stamp.exists() && fileStamp(m_watchPath) != m_stamp) return LocalFileChanged;
+        m_sampledBytes = qMin(m_sampledBytes, done);
+        const qint64 elapsed = m_sinceSample.elapsed();
         if (elapsed > SpeedSampleMs) {
-            speed = (done - sampledBytes) * 1000 / elapsed;
-            sampledBytes = done;
-            sinceSample.start();
+            m_speed = (done - m_sampledBytes) * 1000 / elapsed;
+            m_sampledBytes = done;
+            m_sinceSample.start();
         }
-        return report ? report(done, total, speed) : 0;
+        return m_report ? m_report(done, total, m_speed) : 0;
     }
 
 private:
-    const TransferProgress& report;
-    const QString watchPath;
-    const FileStamp stamp;
-    QElapsedTimer sinceSample;
-    qint64 sampledBytes = 0;
-    qint64 speed = 0;
+    const TransferProgress& m_report;
+    const QString m_watchPath;
+    const FileStamp m_stamp;
+    QElapsedTimer m_sinceSample;
+    qint64 m_sampledBytes = 0;
+    qint64 m_speed = 0;
 };
 
 // Status 206 means that the requested range was sent. With 200 the whole file was sent, which is only right if the

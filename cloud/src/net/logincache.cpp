@@ -9,33 +9,33 @@
 constexpr int LoginExpiredReason = -11;
 
 bool LoginCache::find(const QString& loginName, Record& record) const {
-    QMutexLocker lock(&mutex);
-    const auto login = logins.constFind(loginName);
-    if (login == logins.constEnd()) return false;
+    QMutexLocker lock(&m_mutex);
+    const auto login = m_logins.constFind(loginName);
+    if (login == m_logins.constEnd()) return false;
     record = *login;
     return true;
 }
 
 void LoginCache::store(const Record& record) {
-    QMutexLocker lock(&mutex);
-    Record& kept = logins[record.loginName];
+    QMutexLocker lock(&m_mutex);
+    Record& kept = m_logins[record.loginName];
     if (kept.loginId < record.loginId) kept = record;
 }
 
 void LoginCache::remove(const QString& loginName) {
-    QMutexLocker lock(&mutex);
-    logins.remove(loginName);
+    QMutexLocker lock(&m_mutex);
+    m_logins.remove(loginName);
 }
 
 bool LoginCache::reject(const Record& used) {
     AccountManager* const accounts = AccountManager::instance();
     bool isFirst = false;
     {
-        QMutexLocker lock(&mutex);
+        QMutexLocker lock(&m_mutex);
         isFirst = accounts->endLogin(used.userName, used.loginId);
         Record newer;
         if (accounts->getAccountInfo(used.userName, newer)) return false;
-        Record& marked = logins[used.loginName];
+        Record& marked = m_logins[used.loginName];
         marked = used;
         marked.needLogin = 1;
     }

@@ -96,20 +96,20 @@ qint64 readPageRequest(const QString& text, PageRequest& request) {
 }
 
 PageRelay::PageRelay(const QString& url, const QString& text, bool xmlToJson, bool toBase64)
-    : url(url), xmlToJson(xmlToJson), toBase64(toBase64) {
-    timeoutMs = addressHas("longTranslate") ? TranslationTimeoutMs : TimeoutMs;
+    : m_url(url), m_xmlToJson(xmlToJson), m_toBase64(toBase64) {
+    m_timeoutMs = addressHas("longTranslate") ? TranslationTimeoutMs : TimeoutMs;
     if (text.isEmpty()) return;
-    if (readPageRequest(text, request) != Success) {
+    if (readPageRequest(text, m_request) != Success) {
         CLOUD_LOG(level::critical) << " request parser failure., url = " << urlForLog(url);
         return;
     }
     static const QStringList methods{"POST", "post", "GET", "get"};
-    sound = methods.contains(request.method);
-    if (!sound) CLOUD_LOG(level::critical) << " method of request is error., method = " << request.method.left(20);
+    m_sound = methods.contains(m_request.method);
+    if (!m_sound) CLOUD_LOG(level::critical) << " method of request is error., method = " << m_request.method.left(20);
 }
 
 void PageRelay::add(const QMap<QString, QString>& headers) {
-    for (auto it = headers.begin(); it != headers.end(); ++it) request.headers[it.key()] = it.value();
+    for (auto it = headers.begin(); it != headers.end(); ++it) m_request.headers[it.key()] = it.value();
 }
 
 void PageRelay::addByTarget(const QString& device) {
@@ -127,45 +127,45 @@ void PageRelay::addByTarget(const QString& device) {
         {"queryBatchOprTaskDetail-2222", "API-VERSION", "v2"},
     };
     for (const auto& rule : rules) {
-        if (targetHas(rule.word)) request.headers[rule.header] = rule.value;
+        if (targetHas(rule.word)) m_request.headers[rule.header] = rule.value;
     }
 }
 
 void PageRelay::redirect(const QStringList& knownAddresses, const Endpoint& endpoint) {
-    QUrl target(url);
+    QUrl target(m_url);
     for (const QString& known : knownAddresses) {
         if (endpoint.base.isEmpty() || target.host().isEmpty() || QUrl(known).host() != target.host()) continue;
         const QUrl base(endpoint.base);
         target.setScheme(base.scheme());
         target.setHost(base.host());
         target.setPort(endpoint.port);
-        url = QString::fromLatin1(target.toEncoded());
+        m_url = QString::fromLatin1(target.toEncoded());
         return;
     }
 }
 
 Call PageRelay::call() const {
-    Call call(request.body.toUtf8());
-    call.headers = request.headers;
-    call.at(url).within(timeoutMs);
+    Call call(m_request.body.toUtf8());
+    call.headers = m_request.headers;
+    call.at(m_url).within(m_timeoutMs);
     if (isGet()) return call.get();
-    return isRepeatable(url, request.body) ? call : call.once();
+    return isRepeatable(m_url, m_request.body) ? call : call.once();
 }
 
 QString PageRelay::read(const Reply& reply) {
-    QString head = keepsHead ? reply.head : QString();
+    QString head = m_keepsHead ? reply.head : QString();
     if (head.endsWith(LineEnd + LineEnd)) head.chop(LineEnd.size());  // the empty line is added before the body
-    if (toBase64 ? reply.bytes.isEmpty() : reply.text.isEmpty()) return head;
+    if (m_toBase64 ? reply.bytes.isEmpty() : reply.text.isEmpty()) return head;
 
     const bool isXml =
-        xmlToJson && reply.text.indexOf("xml", 1, Qt::CaseInsensitive) > 0 && !reply.text.startsWith('{');
-    body = isXml ? xmlAsJson(reply.text) : QString();
-    converted = !body.isEmpty();
-    if (!converted) body = toBase64 && !isXml ? QString::fromLatin1(reply.bytes.toBase64()) : reply.text;
-    return head + LineEnd + body;
+        m_xmlToJson && reply.text.indexOf("xml", 1, Qt::CaseInsensitive) > 0 && !reply.text.startsWith('{');
+    m_body = isXml ? xmlAsJson(reply.text) : QString();
+    m_converted = !m_body.isEmpty();
+    if (!m_converted) m_body = m_toBase64 && !isXml ? QString::fromLatin1(reply.bytes.toBase64()) : reply.text;
+    return head + LineEnd + m_body;
 }
 
-QJsonObject PageRelay::answer() const { return QJsonDocument::fromJson(body.toUtf8()).object(); }
+QJsonObject PageRelay::answer() const { return QJsonDocument::fromJson(m_body.toUtf8()).object(); }
 
 qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool toBase64) {
     PageRelay page(url, request, xmlToJson, toBase64);

@@ -83,15 +83,15 @@ void CloudNetPDSBase::releaseUploadHashPermit(const QString& filePath) {
 }
 
 qint64 UploadHashPermitGuard::acquire(const QString& path, const std::function<bool()>& stop) {
-    if (held) return net::Success;
-    const qint64 code = CloudNetPDSBase::acquireUploadHashPermit(path, stop, &bypassed);
-    held = code == net::Success;
-    if (held) filePath = path;
+    if (m_held) return net::Success;
+    const qint64 code = CloudNetPDSBase::acquireUploadHashPermit(path, stop, &m_bypassed);
+    m_held = code == net::Success;
+    if (m_held) m_filePath = path;
     return code;
 }
 
 void UploadHashPermitGuard::release() {
-    if (held && !bypassed) CloudNetPDSBase::releaseUploadHashPermit(filePath);
-    held = bypassed = false;
-    filePath.clear();
+    if (m_held && !m_bypassed) CloudNetPDSBase::releaseUploadHashPermit(m_filePath);
+    m_held = m_bypassed = false;
+    m_filePath.clear();
 }

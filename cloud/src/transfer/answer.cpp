@@ -80,7 +80,7 @@ bool AnswerHead::parse(const QByteArray& text) {
     const QList<QByteArray> words = text.left(firstEnd < 0 ? text.size() : firstEnd).simplified().split(' ');
     const auto status = number(words.value(1));
     if (!words.first().startsWith("HTTP/") || !status || *status < 100 || *status > 999) return false;
-    version = words.first().mid(5);
+    m_version = words.first().mid(5);
     for (int begin = firstEnd + 1, end = firstEnd; end >= 0; begin = end + 1) {
         end = text.indexOf('\n', begin);
         const QByteArray line = trimmedPart(text, begin, end < 0 ? text.size() : end);
@@ -91,10 +91,10 @@ bool AnswerHead::parse(const QByteArray& text) {
         const QByteArray value = trimmedPart(line, colon + 1, line.size());
         if (name.isEmpty()) continue;
         const bool isLength = name == "content-length" || name == "transfer-encoding";
-        if (isLength && fields.value(name, value) != value) return false;
-        fields[name] = value;
+        if (isLength && m_fields.value(name, value) != value) return false;
+        m_fields[name] = value;
     }
-    code = int(*status);
+    m_code = int(*status);
     return true;
 }
 
@@ -106,7 +106,7 @@ qint64 AnswerHead::bodySize() const {
 
 bool AnswerHead::keepsConnection() const {
     const QByteArray wish = field("connection").toLower();
-    return version == "1.1" ? !wish.contains("close") : wish.contains("keep-alive");
+    return m_version == "1.1" ? !wish.contains("close") : wish.contains("keep-alive");
 }
 
 AnswerBody AnswerHead::body(const QByteArray& received, Stream stream) const {

@@ -20,9 +20,9 @@ public:
     // Reads a head up to its empty line. Returns false if it isn't HTTP. The "OK" in "HTTP/1.1 200 OK" may be missing.
     bool parse(const QByteArray& text);
 
-    int status() const { return code; }
-    bool has(const char* name) const { return fields.contains(name); }  // name: in lower case
-    QByteArray field(const char* name) const { return fields.value(name); }
+    int status() const { return m_code; }
+    bool has(const char* name) const { return m_fields.contains(name); }  // name: in lower case
+    QByteArray field(const char* name) const { return m_fields.value(name); }
 
     qint64 bodySize() const;  // -1: unknown, for example because the body comes in chunks
     bool keepsConnection() const;
@@ -31,9 +31,9 @@ public:
     AnswerBody body(const QByteArray& received, Stream stream) const;
 
 private:
-    int code = -1;
-    QByteArray version;
-    QMap<QByteArray, QByteArray> fields;
+    int m_code = -1;
+    QByteArray m_version;
+    QMap<QByteArray, QByteArray> m_fields;
 };
 
 // A range of bytes in the remote file. If `last` is -1, the range goes up to the file's end.

@@ -36,22 +36,22 @@ QString Origin::key() const {
 }
 
 Connection::Connection(int socket, const Origin& origin)
-    : handle(socket), isSecure(origin.isSecure), originKey(origin.key()) {
-    if (isSecure) ssl = newTlsClient(handle, origin.host, output);
+    : m_handle(socket), m_isSecure(origin.isSecure), m_originKey(origin.key()) {
+    if (m_isSecure) m_ssl = newTlsClient(m_handle, origin.host, m_output);
 }
 
 Connection::~Connection() {
-    if (ssl && isIdle()) {
-        SSL_shutdown(ssl.get());
+    if (m_ssl && isIdle()) {
+        SSL_shutdown(m_ssl.get());
         flush();
     }
-    ssl.reset();
-    tcpstream::close(handle);
+    m_ssl.reset();
+    tcpstream::close(m_handle);
 }
 
 qint64 Connection::fail(QAbstractSocket::SocketError error, const QString& text) {
-    failure = error;
-    failureText = text;
+    m_failure = error;
+    m_failureText = text;
     return Ended;
 }
 
@@ -62,8 +62,8 @@ qint64 Connection::failBySystem() {
 
 qint64 Connection::failByTls(int result) {
     const int systemError = lastSystemError();
-    const bool isGreeting = !SSL_is_init_finished(ssl.get());
-    switch (SSL_get_error(ssl.get(), result)) {
+    const bool isGreeting = !SSL_is_init_finished(m_ssl.get());
+    switch (SSL_get_error(m_ssl.get(), result)) {
         case SSL_ERROR_WANT_READ:
         case SSL_ERROR_WANT_WRITE: return 0;
         case SSL_ERROR_ZERO_RETURN: return fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
@@ -77,16 +77,16 @@ qint64 Connection::failByTls(int result) {
         return fail(QAbstractSocket::RemoteHostClosedError, "closed by the server");
     }
     return fail(isGreeting ? QAbstractSocket::SslHandshakeFailedError : QAbstractSocket::SslInternalError,
-                tlsErrorText(isGreeting ? ssl.get() : nullptr));
+                tlsErrorText(isGreeting ? m_ssl.get() : nullptr));
 }
 
 qint64 Connection::shakeHands() {
-    if (!isSecure) return 1;
-    if (!ssl) return fail(QAbstractSocket::SslHandshakeFailedError, "no TLS for this host");
+    if (!m_isSecure) return 1;
+    if (!m_ssl) return fail(QAbstractSocket::SslHandshakeFailedError, "no TLS for this host");
     ERR_clear_error();
-    const int result = SSL_do_handshake(ssl.get());
+    const int result = SSL_do_handshake(m_ssl.get());
     if (result != 1 && failByTls(result) == Ended) {
-        tcpstream::send(handle, output.data(), output.size(), false);  // tells the server why TLS has failed
+        tcpstream::send(m_handle, m_output.data(), m_output.size(), false);  // tells the server why TLS has failed
         return Ended;
     }
     const qint64 flushed = flush();
@@ -94,14 +94,14 @@ qint64 Connection::shakeHands() {
 }
 
 qint64 Connection::read(char* data, qint64 size) {
-    if (!putBackBytes.isEmpty()) {
-        const int count = int(std::min<qint64>(size, putBackBytes.size()));
-        std::copy_n(putBackBytes.constData(), count, data);
-        putBackBytes.remove(0, count);
+    if (!m_putBackBytes.isEmpty()) {
+        const int count = int(std::min<qint64>(size, m_putBackBytes.size()));
+        std::copy_n(m_putBackBytes.constData(), count, data);
+        m_putBackBytes.remove(0, count);
         return count;
     }
-    if (!isSecure) {
-        const qint64 count = tcpstream::receive(handle, data, size);
+    if (!m_isSecure) {
+        const qint64 count = tcpstream::receive(m_handle, data, size);
         if (count >= 0) return count;
         return count == tcpstream::Ended ? fail(QAbstractSocket::RemoteHostClosedError, "closed by the server")
                                          : failBySystem();
@@ -109,7 +109,7 @@ qint64 Connection::read(char* data, qint64 size) {
     qint64 done = 0;
     while (done < size) {  // SSL_read() returns one TLS record at most
         ERR_clear_error();
-        const int count = SSL_read(ssl.get(), data + done, int(std::min<qint64>(size - done, 1 << 30)));
+        const int count = SSL_read(m_ssl.get(), data + done, int(std::min<qint64>(size - done, 1 << 30)));
         if (count <= 0) {
             // Return the bytes that have arrived. The next call will report the error.
             const qint64 result = done > 0 ? done : failByTls(count);
@@ -121,65 +121,67 @@ qint64 Connection::read(char* data, qint64 size) {
     return done;
 }
 
-bool Connection::hasMoreInside() const { return !putBackBytes.isEmpty() || (isSecure && SSL_has_pending(ssl.get())); }
+bool Connection::hasMoreInside() const {
+    return !m_putBackBytes.isEmpty() || (m_isSecure && SSL_has_pending(m_ssl.get()));
+}
 
 void Connection::write(const QByteArray& head) {
-    if (isSecure)
-        SSL_write(ssl.get(), head.constData(), head.size());
+    if (m_isSecure)
+        SSL_write(m_ssl.get(), head.constData(), head.size());
     else
-        output.add(head.constData(), head.size());
+        m_output.add(head.constData(), head.size());
 }
 
 qint64 Connection::flush(bool moreFollows) {
-    while (!output.isEmpty()) {
-        const qint64 count = tcpstream::send(handle, output.data(), output.size(), moreFollows);
+    while (!m_output.isEmpty()) {
+        const qint64 count = tcpstream::send(m_handle, m_output.data(), m_output.size(), moreFollows);
         if (count < 0) return failBySystem();
         if (count == 0) return 0;
-        output.take(int(count));
+        m_output.take(int(count));
     }
     return 1;
 }
 
 qint64 Connection::writeFile(int file, qint64 offset, qint64 size) {
-    if (sendLimit > 0) {
+    if (m_sendLimit > 0) {
         // The system takes up to 64 KiB more than limitUnsent() allows.
         if (const qint64 flushed = flush(true); flushed != 1) return flushed;
-        size = std::min(size, sendLimit - unsentBytes());
+        size = std::min(size, m_sendLimit - unsentBytes());
         if (size <= 0) return 0;
     }
-    if (isSecure) return encryptFile(file, offset, size);
+    if (m_isSecure) return encryptFile(file, offset, size);
     if (const qint64 flushed = flush(true); flushed != 1) return flushed;
-    const qint64 count = tcpstream::sendFile(handle, file, offset, size);
+    const qint64 count = tcpstream::sendFile(m_handle, file, offset, size);
     if (count >= 0) return count;
     return count == tcpstream::Ended || isFileError(lastSystemError()) ? FileFailed : failBySystem();
 }
 
 qint64 Connection::encryptFile(int file, qint64 offset, qint64 size) {
-    if (output.size() >= clearTextSize)
+    if (m_output.size() >= clearTextSize)
         if (const qint64 flushed = flush(); flushed != 1) return flushed;
-    if (!clearText) clearText.reset(new char[clearTextSize]);
+    if (!m_clearText) m_clearText.reset(new char[clearTextSize]);
     const qint64 wanted = std::min(size, clearTextSize);
-    if (readFileAt(file, clearText.get(), wanted, offset) != wanted) return FileFailed;
+    if (readFileAt(file, m_clearText.get(), wanted, offset) != wanted) return FileFailed;
     ERR_clear_error();
-    const int count = SSL_write(ssl.get(), clearText.get(), int(wanted));
+    const int count = SSL_write(m_ssl.get(), m_clearText.get(), int(wanted));
     if (count <= 0 && failByTls(count) == Ended) return Ended;
     return flush() == Ended ? qint64(Ended) : std::max(count, 0);
 }
 
-qint64 Connection::unsentBytes() const { return output.size() + tcpstream::unsentBytes(handle); }
+qint64 Connection::unsentBytes() const { return m_output.size() + tcpstream::unsentBytes(m_handle); }
 
-void Connection::limitQueue() { limitUnsent(SendLimits::ofProcess().next(this, sendLimit, flight(), steadyMs())); }
+void Connection::limitQueue() { limitUnsent(SendLimits::ofProcess().next(this, m_sendLimit, flight(), steadyMs())); }
 
 void Connection::limitUnsent(qint64 limit) {
-    if (std::exchange(sendLimit, limit) != limit) tcpstream::limitUnsent(handle, int(limit));
+    if (std::exchange(m_sendLimit, limit) != limit) tcpstream::limitUnsent(m_handle, int(limit));
 }
 
-bool Connection::isIdle() const { return output.isEmpty() && !hasMoreInside() && tcpstream::isIdle(handle); }
+bool Connection::isIdle() const { return m_output.isEmpty() && !hasMoreInside() && tcpstream::isIdle(m_handle); }
 
 void Connection::setWakeSize(int bytes) {
-    if (isSecure) bytes -= recordRest;
+    if (m_isSecure) bytes -= recordRest;
     bytes = std::max(bytes, 1);
-    if (bytes == wakeSize || (bytes > wakeSize && !tcpstream::mayWakeLate(handle, bytes))) return;
-    tcpstream::setWakeSize(handle, bytes);
-    wakeSize = bytes;
+    if (bytes == m_wakeSize || (bytes > m_wakeSize && !tcpstream::mayWakeLate(m_handle, bytes))) return;
+    tcpstream::setWakeSize(m_handle, bytes);
+    m_wakeSize = bytes;
 }

@@ -53,76 +53,76 @@ const QTcpSocket& holderOf(const QTcpSocket& tcp) {
 }  // namespace
 
 Connector::Connector(const Origin& origin)
-    : origin(origin),
-      usesProxy(origin.proxy.type() != QNetworkProxy::NoProxy),
-      peer(usesProxy ? origin.proxy.hostName() : origin.host) {
+    : m_origin(origin),
+      m_usesProxy(origin.proxy.type() != QNetworkProxy::NoProxy),
+      m_peer(m_usesProxy ? origin.proxy.hostName() : origin.host) {
     registerSessionType();
-    patience.setSingleShot(true);
-    connect(&patience, &QTimer::timeout, this, &Connector::tryNextAddress);
+    m_patience.setSingleShot(true);
+    connect(&m_patience, &QTimer::timeout, this, &Connector::tryNextAddress);
 }
 
 // Looking up a server's name may start a Qt thread, which opens files. If that fails, Qt ends the process. So this
 // function first checks that the process can open more files.
 void Connector::start() {
     if (!hasFreeFiles()) return fail(QAbstractSocket::SocketResourceError, "too many open files");
-    addresses = {QHostAddress(peer)};
-    if (!addresses.first().isNull()) return tryNextAddress();
-    QHostInfo::lookupHost(peer, this, SLOT(onFound(QHostInfo)));
+    m_addresses = {QHostAddress(m_peer)};
+    if (!m_addresses.first().isNull()) return tryNextAddress();
+    QHostInfo::lookupHost(m_peer, this, SLOT(onFound(QHostInfo)));
 }
 
 void Connector::onFound(const QHostInfo& host) {
-    addresses = inOrder(peer, host.addresses());
-    if (!addresses.isEmpty()) return tryNextAddress();
-    fail(usesProxy ? QAbstractSocket::ProxyNotFoundError : QAbstractSocket::HostNotFoundError, host.errorString());
+    m_addresses = inOrder(m_peer, host.addresses());
+    if (!m_addresses.isEmpty()) return tryNextAddress();
+    fail(m_usesProxy ? QAbstractSocket::ProxyNotFoundError : QAbstractSocket::HostNotFoundError, host.errorString());
 }
 
 void Connector::tryNextAddress() {
-    if (addresses.isEmpty() || (openAttempts > 0 && !hasFreeFiles())) return;
-    const QHostAddress address = addresses.takeFirst();
-    attempts.push_back(std::make_unique<QTcpSocket>());
-    QTcpSocket& tcp = *attempts.back();
+    if (m_addresses.isEmpty() || (m_openAttempts > 0 && !hasFreeFiles())) return;
+    const QHostAddress address = m_addresses.takeFirst();
+    m_attempts.push_back(std::make_unique<QTcpSocket>());
+    QTcpSocket& tcp = *m_attempts.back();
     const auto useOnlyThis = [this, &tcp, address] { useOnly(tcp, address); };
     connect(&tcp, &QTcpSocket::connected, this, useOnlyThis);
     connect(&tcp, &QTcpSocket::connected, this, [this, &tcp] { onTcpConnected(tcp); });
     connect(&tcp, &QTcpSocket::errorOccurred, this,
             [this, &tcp](QAbstractSocket::SocketError error) { onTcpFailed(tcp, error); });
-    ++openAttempts;
-    if (!addresses.isEmpty()) patience.start(PatienceMs);
-    QNetworkProxy proxy = origin.proxy;
-    if (usesProxy) proxy.setHostName(address.toString());
+    ++m_openAttempts;
+    if (!m_addresses.isEmpty()) m_patience.start(PatienceMs);
+    QNetworkProxy proxy = m_origin.proxy;
+    if (m_usesProxy) proxy.setHostName(address.toString());
     tcp.setProxy(proxy);
-    tcp.connectToHost(usesProxy ? origin.host : address.toString(), origin.port);
+    tcp.connectToHost(m_usesProxy ? m_origin.host : address.toString(), m_origin.port);
     // A proxy that has answered may still need long to reach the server, or refuse. Its other addresses wouldn't help.
-    if (usesProxy) connect(&holderOf(tcp), &QTcpSocket::connected, this, useOnlyThis);
+    if (m_usesProxy) connect(&holderOf(tcp), &QTcpSocket::connected, this, useOnlyThis);
 }
 
 void Connector::useOnly(const QTcpSocket& answered, const QHostAddress& address) {
-    if (&answered != attempts.front().get()) remember(peer, address);
-    addresses.clear();
-    for (const auto& tcp : attempts) {
+    if (&answered != m_attempts.front().get()) remember(m_peer, address);
+    m_addresses.clear();
+    for (const auto& tcp : m_attempts) {
         if (tcp.get() == &answered) continue;
         tcp->disconnect(this);
         tcp->abort();
     }
-    openAttempts = 1;
+    m_openAttempts = 1;
 }
 
 void Connector::onTcpFailed(QTcpSocket& tcp, QAbstractSocket::SocketError error) {
     tcp.disconnect(this);
-    --openAttempts;
-    if (!addresses.isEmpty()) return tryNextAddress();
-    if (openAttempts > 0) return;
-    const bool isDenied = error == QAbstractSocket::SocketAccessError && usesProxy;
+    --m_openAttempts;
+    if (!m_addresses.isEmpty()) return tryNextAddress();
+    if (m_openAttempts > 0) return;
+    const bool isDenied = error == QAbstractSocket::SocketAccessError && m_usesProxy;
     fail(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
 }
 
 void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {
-    failureText = text;
+    m_failureText = text;
     emit failed(error);
 }
 
 Connector::~Connector() {
-    for (const auto& tcp : attempts) tcp->disconnect(this);
+    for (const auto& tcp : m_attempts) tcp->disconnect(this);
 }
 
 void Connector::onTcpConnected(QTcpSocket& tcp) {
@@ -132,25 +132,25 @@ void Connector::onTcpConnected(QTcpSocket& tcp) {
     if (socket < 0) {
         return fail(QAbstractSocket::SocketResourceError, "no handle for the connection");
     }
-    connection = std::make_unique<Connection>(socket, origin);
-    if (!origin.isSecure) {
+    m_connection = std::make_unique<Connection>(socket, m_origin);
+    if (!m_origin.isSecure) {
         emit connected();
         return;
     }
-    readable = std::make_unique<QSocketNotifier>(socket, QSocketNotifier::Read);
-    writable = std::make_unique<QSocketNotifier>(socket, QSocketNotifier::Write);
-    connect(readable.get(), &QSocketNotifier::activated, this, &Connector::shakeHands);
-    connect(writable.get(), &QSocketNotifier::activated, this, &Connector::shakeHands);
+    m_readable = std::make_unique<QSocketNotifier>(socket, QSocketNotifier::Read);
+    m_writable = std::make_unique<QSocketNotifier>(socket, QSocketNotifier::Write);
+    connect(m_readable.get(), &QSocketNotifier::activated, this, &Connector::shakeHands);
+    connect(m_writable.get(), &QSocketNotifier::activated, this, &Connector::shakeHands);
     shakeHands();
 }
 
 void Connector::shakeHands() {
-    const qint64 result = connection->shakeHands();
-    writable->setEnabled(result == 0 && connection->unflushedBytes() > 0);
+    const qint64 result = m_connection->shakeHands();
+    m_writable->setEnabled(result == 0 && m_connection->unflushedBytes() > 0);
     if (result == 0) return;
-    readable->setEnabled(false);
+    m_readable->setEnabled(false);
     if (result == Connection::Ended)
-        fail(connection->error(), connection->errorText());
+        fail(m_connection->error(), m_connection->errorText());
     else
         emit connected();
 }

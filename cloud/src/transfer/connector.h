@@ -24,10 +24,10 @@ public:
     ~Connector() override;
 
     void start();
-    std::unique_ptr<Connection> takeConnection() { return std::move(connection); }
+    std::unique_ptr<Connection> takeConnection() { return std::move(m_connection); }
     // True if the network has changed
-    bool isLeftBehind() const { return tcpstream::hasNetworkChanged({}, addressAtStart); }
-    const QString& errorText() const { return failureText; }
+    bool isLeftBehind() const { return tcpstream::hasNetworkChanged({}, m_addressAtStart); }
+    const QString& errorText() const { return m_failureText; }
 
 signals:
     void connected();
@@ -44,17 +44,17 @@ private:
     void shakeHands();
     void fail(QAbstractSocket::SocketError error, const QString& text);
 
-    const Origin origin;
-    const bool usesProxy;
-    const QString peer;             // name of the server, or of the proxy if there is one
-    QList<QHostAddress> addresses;  // those of `peer` that haven't been tried yet
-    QTimer patience;                // when it ends, the next address is tried
+    const Origin m_origin;
+    const bool m_usesProxy;
+    const QString m_peer;             // name of the server, or of the proxy if there is one
+    QList<QHostAddress> m_addresses;  // those of m_peer that haven't been tried yet
+    QTimer m_patience;                // when it ends, the next address is tried
     // Qt's sockets only make the connection, one for each address that is tried. They also talk to proxies. Then
-    // `connection` takes over, because it copies the data less often and can be used on other threads.
-    std::vector<std::unique_ptr<QTcpSocket>> attempts;
-    int openAttempts = 0;  // those that haven't failed
-    const std::string addressAtStart = tcpstream::ownAddress();
-    std::unique_ptr<Connection> connection;
-    QString failureText;
-    std::unique_ptr<QSocketNotifier> readable, writable;  // declared last, to be destroyed before the connection
+    // m_connection takes over, because it copies the data less often and can be used on other threads.
+    std::vector<std::unique_ptr<QTcpSocket>> m_attempts;
+    int m_openAttempts = 0;  // those that haven't failed
+    const std::string m_addressAtStart = tcpstream::ownAddress();
+    std::unique_ptr<Connection> m_connection;
+    QString m_failureText;
+    std::unique_ptr<QSocketNotifier> m_readable, m_writable;  // declared last, to be destroyed before the connection
 };

@@ -66,40 +66,40 @@ bool DownloadSource::operator==(const DownloadSource& other) const { return note
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                                        const DownloadSource& source)
-    : sid(sid),
-      lsid(lsid),
-      source(source),
+    : m_sid(sid),
+      m_lsid(lsid),
+      m_source(source),
       // Copies the characters instead of sharing the caller's text. Another thread may destroy this object, and the
       // thread sanitizer would report a race, because it doesn't understand how Qt counts the users of a text.
-      partialPath(partialPath.constData(), partialPath.size()) {
-    file.setFileName(this->partialPath);
+      m_partialPath(partialPath.constData(), partialPath.size()) {
+    m_file.setFileName(m_partialPath);
 }
 
 DownloadInProgress::~DownloadInProgress() = default;
 
-int DownloadInProgress::handle() const { return nameless ? nameless->handle() : file.handle(); }
+int DownloadInProgress::handle() const { return m_nameless ? m_nameless->handle() : m_file.handle(); }
 
 int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
     int code = open();
     if (code != TransferResult::Success) return code;
-    isSliced = true;
-    if (file.size() == source.size && mayResume()) {
+    m_isSliced = true;
+    if (m_file.size() == m_source.size && mayResume()) {
         QVector<SliceDownloadInfo> rows;
         // If the rows can't be read, the database may only be busy. So the run fails, but the bytes are kept.
-        if (!SliceCheckpoints::store().fetch(lsid, rows)) return TransferResult::Failed;
+        if (!SliceCheckpoints::store().fetch(m_lsid, rows)) return TransferResult::Failed;
         if (restoreSlices(rows, queue)) {
             // Between two earlier runs, the remote file may have changed and changed back, with the same size.
-            if (sumSliceBytes(queue.slices) > 0) isVouchedFor = false;
+            if (sumSliceBytes(queue.slices) > 0) m_isVouchedFor = false;
             return TransferResult::Success;
         }
     }
 
     // Delete the old rows before the file is emptied. Otherwise, after a kill in between, they would count bytes that
     // the file doesn't have.
-    if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::DiskWriteFailed;
-    code = resetFile(source.size);
+    if (!SliceCheckpoints::store().removeDownload(m_lsid)) return TransferResult::DiskWriteFailed;
+    code = resetFile(m_source.size);
     if (code != TransferResult::Success) return code;
-    const QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
+    const QVector<SliceDownloadInfo> slices = planDownloadSlices(m_source.size, sliceSize, m_sid, m_lsid);
     QMutexLocker lock(&queue.mutex);
     queue.slices = slices;
     lock.unlock();
@@ -110,87 +110,88 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     const int code = open();
     if (code != TransferResult::Success) return code;
     const bool isResumed = mayResume();
-    const qint64 gap = firstGap(file, 0), there = qMin(gap, source.size);
-    offset = !isResumed ? 0 : hasUsableHash(source) ? there : qBound<qint64>(0, knownBytes, there);
+    const qint64 gap = firstGap(m_file, 0), there = qMin(gap, m_source.size);
+    offset = !isResumed ? 0 : hasUsableHash(m_source) ? there : qBound<qint64>(0, knownBytes, there);
     // After a kill the file may have more bytes than the task's row counts. After a loss of power some may be missing.
     // In both cases check() has to read the file again for its hash.
-    if (offset > knownBytes || gap < file.size()) isVouchedFor = false;
+    if (offset > knownBytes || gap < m_file.size()) m_isVouchedFor = false;
     if (offset == 0) return resetFile(0);
-    return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
+    return setSparseLength(m_file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
 }
 
 void DownloadInProgress::read(qint64 offset, const FileBytes& bytes) {
     if (offset == 0) {
-        streamHash.reset(hasUsableHash(source) ? new ChainedHash(algorithmOf(source)) : nullptr);
-        streamed = 0;
+        m_streamHash.reset(hasUsableHash(m_source) ? new ChainedHash(algorithmOf(m_source)) : nullptr);
+        m_streamed = 0;
     }
-    if (offset != streamed) streamHash.reset();  // some earlier bytes weren't hashed
-    if (streamHash) streamHash->add(bytes.data, bytes.size);
-    streamed = offset + bytes.size;
+    if (offset != m_streamed) m_streamHash.reset();  // some earlier bytes weren't hashed
+    if (m_streamHash) m_streamHash->add(bytes.data, bytes.size);
+    m_streamed = offset + bytes.size;
 }
 
 int DownloadInProgress::open() {
     for (int tries = 0; tries < openTries; ++tries) {
-        if (file.isOpen()) return TransferResult::Success;
+        if (m_file.isOpen()) return TransferResult::Success;
         const QIODevice::OpenMode mode = QIODevice::ReadWrite | QIODevice::Unbuffered;
-        file.setFileName(partialPath);
+        m_file.setFileName(m_partialPath);
         // Usually the file doesn't exist yet, so we first try to create it.
-        const bool isNew = openDirectly(file, mode | QIODevice::NewOnly);
-        if (!isNew) file.setFileName(ownFileName(partialPath));
-        if (!isNew && !openDirectly(file, mode))
-            return REFUSED(TransferResult::NoRoomForFile) << " can't open the partial file, path = " << file.fileName()
-                                                          << ", error = " << systemErrorText(lastSystemError());
+        const bool isNew = openDirectly(m_file, mode | QIODevice::NewOnly);
+        if (!isNew) m_file.setFileName(ownFileName(m_partialPath));
+        if (!isNew && !openDirectly(m_file, mode))
+            return REFUSED(TransferResult::NoRoomForFile)
+                   << " can't open the partial file, path = " << m_file.fileName()
+                   << ", error = " << systemErrorText(lastSystemError());
         // Another download may just have given this file its final name. Then isInPlace() returns false, and the file
         // isn't touched.
-        isUnlocked = isOnWindowsShare(file);
-        const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
+        m_isUnlocked = isOnWindowsShare(m_file);
+        const bool isTaken = m_isUnlocked || takeForMyself(m_file), isOurs = isTaken && isInPlace(m_file);
         // If the process was killed while a download replaced an older file, that old file may have the partial file's
         // name now. It is deleted and not overwritten, because it may have other names, too (hard links).
-        if (isOurs && !isNew && mayReplace({}, stampWithoutName(file))) {
-            QFile::remove(file.fileName());
-            file.close();
+        if (isOurs && !isNew && mayReplace({}, stampWithoutName(m_file))) {
+            QFile::remove(m_file.fileName());
+            m_file.close();
             continue;
         }
-        if (isOurs && !takesLength(file.handle(), source.size)) {
-            CLOUD_LOG(level::critical) << " this disk takes no file of the length " << source.size
-                                       << ", path = " << file.fileName();
+        if (isOurs && !takesLength(m_file.handle(), m_source.size)) {
+            CLOUD_LOG(level::critical) << " this disk takes no file of the length " << m_source.size
+                                       << ", path = " << m_file.fileName();
             discard();
             return TransferResult::NoRoomForFile;
         }
         if (isOurs) {
-            makePrivate(file);  // older versions let other users read it
+            makePrivate(m_file);  // older versions let other users read it
             return TransferResult::Success;
         }
-        file.close();
+        m_file.close();
         if (!isTaken) break;
     }
-    CLOUD_LOG(level::warning) << " another download fills the partial file, path = " << file.fileName();
+    CLOUD_LOG(level::warning) << " another download fills the partial file, path = " << m_file.fileName();
     return TransferResult::FileInUse;
 }
 
 // Returns the note that is kept with the partial file. It tells which remote file the bytes come from. If they come in
 // slices, it also names the task, because only the rows of this task tell where there are gaps.
 QByteArray DownloadInProgress::note() const {
-    return (isSliced ? "slices of " + lsid.toUtf8() : QByteArray("stream")) + '\n' + noteOf(source);
+    return (m_isSliced ? "slices of " + m_lsid.toUtf8() : QByteArray("stream")) + '\n' + noteOf(m_source);
 }
 
 // Returns true if the bytes of an earlier run can be used. The note tells which remote file they come from. There is no
 // note if the file system can't keep one, or if an older version of the library created the file. Then only the hash
 // can tell, so check() compares it, however large the file is.
 bool DownloadInProgress::mayResume() {
-    const QByteArray found = readNote(file, sourceNote);
-    isVouchedFor = !found.isEmpty();
+    const QByteArray found = readNote(m_file, sourceNote);
+    m_isVouchedFor = !found.isEmpty();
     // If neither hash nor revision is known, the remote file may have changed and kept its size. Then slices begin
     // again. A stream may continue after the bytes that the caller of prepareStream() relies on (knownBytes).
-    const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
-    if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
-    return hasUsableHash(source) || (isUnknown && !isSliced);
+    const bool isUnknown = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
+    if (m_isVouchedFor) return found == note() && !(isUnknown && m_isSliced);
+    return hasUsableHash(m_source) || (isUnknown && !m_isSliced);
 }
 
 bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue) {
     if (rows.isEmpty()) return false;
     const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
-    QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
+    QVector<SliceDownloadInfo> slices = planDownloadSlices(m_source.size, sliceSize, m_sid, m_lsid);
     if (slices.size() != rows.size()) return false;  // the rows divide the file differently
     // After a loss of power, the rows may count bytes that the file has lost. The file has a gap there, so a slice's
     // progress ends at the first gap.
@@ -198,97 +199,98 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
     for (int index = 0; index < rows.size(); ++index) {
         SliceDownloadInfo& slice = slices[index];
         if (rows[index].partIndex != slice.partIndex) return false;
-        if (gap <= slice.rangeBegin) gap = firstGap(file, slice.rangeBegin);
+        if (gap <= slice.rangeBegin) gap = firstGap(m_file, slice.rangeBegin);
         slice.Id = rows[index].Id;
         slice.state = rows[index].state;
         slice.writeBytes = qMin(rows[index].writeBytes, gap - slice.rangeBegin);
     }
-    trustFileLength(slices, file.size());
+    trustFileLength(slices, m_file.size());
     QMutexLocker lock(&queue.mutex);
     queue.slices = slices;
     return true;
 }
 
 int DownloadInProgress::resetFile(qint64 length) {
-    isVouchedFor = true;
-    const bool isCleared = file.size() == 0 || setSparseLength(file, 0);
-    if (!isCleared || (length > 0 && !setSparseLength(file, length)))
+    m_isVouchedFor = true;
+    const bool isCleared = m_file.size() == 0 || setSparseLength(m_file, 0);
+    if (!isCleared || (length > 0 && !setSparseLength(m_file, length)))
         return REFUSED(TransferResult::NoRoomForFile)
-               << " can't give the partial file its length, path = " << file.fileName() << ", length = " << length
+               << " can't give the partial file its length, path = " << m_file.fileName() << ", length = " << length
                << ", error = " << systemErrorText(lastSystemError());
-    writeNote(file, sourceNote, note());
+    writeNote(m_file, sourceNote, note());
     return TransferResult::Success;
 }
 
 int DownloadInProgress::takeWhole(const QByteArray& content) {
-    if (content.size() != source.size) return TransferResult::SizeMismatch;
-    if (hasUsableHash(source)) {
-        ChainedHash hash(algorithmOf(source));
+    if (content.size() != m_source.size) return TransferResult::SizeMismatch;
+    if (hasUsableHash(m_source)) {
+        ChainedHash hash(algorithmOf(m_source));
         hash.add(content.constData(), content.size());
-        if (!hasHash(source, hash.finish())) return TransferResult::HashMismatch;
+        if (!hasHash(m_source, hash.finish())) return TransferResult::HashMismatch;
     }
-    unwritten = content;
+    m_unwritten = content;
     return TransferResult::Success;
 }
 
 int DownloadInProgress::write(const QString& wanted) {
-    if (!unwritten) return TransferResult::Success;
-    const FileBytes bytes{unwritten->constData(), unwritten->size()};
-    if (isGone(wanted) && isGone(partialPath)) nameless = std::make_unique<NamelessFile>(folderOf(partialPath));
-    const bool isWritten = nameless && nameless->handle() >= 0 && takesLength(nameless->handle(), bytes.size) &&
-                           writeFileAt(nameless->handle(), &bytes, 1, 0);
+    if (!m_unwritten) return TransferResult::Success;
+    const FileBytes bytes{m_unwritten->constData(), m_unwritten->size()};
+    if (isGone(wanted) && isGone(m_partialPath)) m_nameless = std::make_unique<NamelessFile>(folderOf(m_partialPath));
+    const bool isWritten = m_nameless && m_nameless->handle() >= 0 && takesLength(m_nameless->handle(), bytes.size) &&
+                           writeFileAt(m_nameless->handle(), &bytes, 1, 0);
     return isWritten ? TransferResult::Success : writeNamed();
 }
 
 int DownloadInProgress::writeNamed() {
-    nameless.reset();
+    m_nameless.reset();
     int code = open();
-    if (code == TransferResult::Success && file.size() > 0) code = resetFile(0);
+    if (code == TransferResult::Success && m_file.size() > 0) code = resetFile(0);
     if (code != TransferResult::Success) return code;
-    const FileBytes bytes{unwritten->constData(), unwritten->size()};
-    if (!writeFileAt(file.handle(), &bytes, 1, 0)) return TransferResult::NoRoomForFile;
-    unwritten.reset();
-    if (!isGivenUp || !isGivenUp()) return TransferResult::Success;
+    const FileBytes bytes{m_unwritten->constData(), m_unwritten->size()};
+    if (!writeFileAt(m_file.handle(), &bytes, 1, 0)) return TransferResult::NoRoomForFile;
+    m_unwritten.reset();
+    if (!m_isGivenUp || !m_isGivenUp()) return TransferResult::Success;
     discard();  // a stop that came before this file existed couldn't delete it
     return TransferResult::StopRequested;
 }
 
 int DownloadInProgress::ensureNamed() {
-    if (!nameless) return TransferResult::Success;
+    if (!m_nameless) return TransferResult::Success;
     const int code = writeNamed();
-    if (code != TransferResult::Success || writeThrough(file)) return code;
+    if (code != TransferResult::Success || writeThrough(m_file)) return code;
     discard();
     return TransferResult::DiskWriteFailed;
 }
 
 bool DownloadInProgress::takeName(const QString& wanted) {
-    if (nameless) return nameless->takeName(wanted);
-    if (file.fileName() == wanted) return true;
+    if (m_nameless) return m_nameless->takeName(wanted);
+    if (m_file.fileName() == wanted) return true;
     // If the partial file was deleted, another download may have created its own at this path. That one isn't renamed.
-    if (!isInPlace(file) || !isGone(wanted)) return false;
-    makeUsual(file);
-    if (moveFile(file.fileName(), wanted, false)) return true;
+    if (!isInPlace(m_file) || !isGone(wanted)) return false;
+    makeUsual(m_file);
+    if (moveFile(m_file.fileName(), wanted, false)) return true;
     // Undo makeUsual(): another file may have got the wanted name just now. If that file is private and this download
     // replaces it, other users mustn't see the new content.
-    makePrivate(file);
+    makePrivate(m_file);
     return false;
 }
 
 void DownloadInProgress::forgetProgress() {
-    if (!nameless) removeNote(file, sourceNote);
-    nameless.reset();
-    unwritten.reset();
-    file.close();
-    if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
+    if (!m_nameless) removeNote(m_file, sourceNote);
+    m_nameless.reset();
+    m_unwritten.reset();
+    m_file.close();
+    if (m_isSliced) SliceCheckpoints::store().removeDownload(m_lsid);
 }
 
 int DownloadInProgress::check(const std::function<bool()>& isStopped) {
-    if (unwritten) return TransferResult::Success;
+    if (m_unwritten) return TransferResult::Success;
     int code = open();
     if (code != TransferResult::Success) return code;
-    if (file.size() != source.size) {
-        CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile size not match. local size = " << file.size()
-                                   << ", cloud size = " << source.size;
+    if (m_file.size() != m_source.size) {
+        CLOUD_LOG(level::critical) << m_file.fileName()
+                                   << ",downloadFile size not match. local size = " << m_file.size()
+                                   << ", cloud size = " << m_source.size;
         discard();
         return TransferResult::SizeMismatch;
     }
@@ -298,40 +300,40 @@ int DownloadInProgress::check(const std::function<bool()>& isStopped) {
 }
 
 int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
-    if (source.contentHash.isEmpty()) return TransferResult::Success;
-    if (!hasUsableHash(source)) {
-        CLOUD_LOG(level::warning) << file.fileName()
-                                  << ",unsupported contentHashAlgorithm = " << source.contentHashAlgorithm
+    if (m_source.contentHash.isEmpty()) return TransferResult::Success;
+    if (!hasUsableHash(m_source)) {
+        CLOUD_LOG(level::warning) << m_file.fileName()
+                                  << ",unsupported contentHashAlgorithm = " << m_source.contentHashAlgorithm
                                   << ", skip hash check.";
         return TransferResult::Success;
     }
-    if (isUnlocked) isVouchedFor = false;
-    if (isSliced && isVouchedFor && source.size > hashAlwaysUpTo) return TransferResult::Success;
+    if (m_isUnlocked) m_isVouchedFor = false;
+    if (m_isSliced && m_isVouchedFor && m_source.size > hashAlwaysUpTo) return TransferResult::Success;
     FileDigest digest;
-    if (const auto known = std::move(streamHash); known && isVouchedFor && streamed == source.size) {
+    if (const auto known = std::move(m_streamHash); known && m_isVouchedFor && m_streamed == m_source.size) {
         digest.outcome = FileDigest::Made;
         digest.text = known->finish();
     } else {
         FileDigestRequest request;
-        request.path = file.fileName();
-        request.algorithm = algorithmOf(source);
+        request.path = m_file.fileName();
+        request.algorithm = algorithmOf(m_source);
         request.isOwnFile = request.staysHere = true;
         request.stop = isStopped;
         digest = digestFile(request);
     }
     if (digest.outcome == FileDigest::Stopped) return TransferResult::StopRequested;
     if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // can't read the file now: keep its bytes
-    if (hasHash(source, digest.text)) return TransferResult::Success;
-    CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile hash not match. local hash = " << digest.text
-                               << ", cloud hash = " << source.contentHash;
+    if (hasHash(m_source, digest.text)) return TransferResult::Success;
+    CLOUD_LOG(level::critical) << m_file.fileName() << ",downloadFile hash not match. local hash = " << digest.text
+                               << ", cloud hash = " << m_source.contentHash;
     return TransferResult::HashMismatch;
 }
 
 void DownloadInProgress::discard() {
-    nameless.reset();
-    if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
+    m_nameless.reset();
+    if (m_isSliced) SliceCheckpoints::store().removeDownload(m_lsid);
     // Delete the file before it is closed, because closing ends its lock. If a stop has deleted it already, the path
     // may belong to a new file of another download.
-    if (isInPlace(file)) QFile::remove(file.fileName());
-    file.close();
+    if (isInPlace(m_file)) QFile::remove(m_file.fileName());
+    m_file.close();
 }

@@ -29,65 +29,66 @@ QString pathKey(const QString& path) { return QDir::cleanPath(QDir::fromNativeSe
 }  // namespace
 
 void FileDownloader::makeRoom() {
-    buffer = onSSD ? std::make_unique<FileWriteRunnable>(qMin(bufferSizeOnSSD, partSize - received))
-                   : FileWriteRunnablePool::acquire();
-    buffer->begin(file, begin + received);
+    m_buffer = m_onSSD ? std::make_unique<FileWriteRunnable>(qMin(bufferSizeOnSSD, m_partSize - m_received))
+                       : FileWriteRunnablePool::acquire();
+    m_buffer->begin(m_file, m_begin + m_received);
 }
 
 // Returns the number of bytes read, or 0 or Connection::Ended, as Connection::read() does.
 qint64 FileDownloader::readToBuffer() {
-    if (!buffer) makeRoom();
-    const qint64 count = connection().read(buffer->free(), qMin(buffer->room(), partSize - received));
+    if (!m_buffer) makeRoom();
+    const qint64 count = connection().read(m_buffer->free(), qMin(m_buffer->room(), m_partSize - m_received));
     if (count <= 0) return count;
-    buffer->size += count;
-    received += count;
-    if (buffer->room() == 0) writeBufferToFile();
+    m_buffer->size += count;
+    m_received += count;
+    if (m_buffer->room() == 0) writeBufferToFile();
     return count;
 }
 
 // Writes the buffer. On a solid-state disk its bytes are in the file afterwards; for a hard disk they are queued.
 // Returns false if any write of this download has failed.
 bool FileDownloader::writeBufferToFile() {
-    if (!buffer || buffer->size == 0) return !diskFailed;
-    if (readBytes) readBytes(buffer->offset, buffer->bytes());
-    if (onSSD) {
-        const FileBytes bytes = buffer->bytes();
-        if (file->write(&bytes, 1, buffer->offset))
-            written = buffer->end() - begin;
+    if (!m_buffer || m_buffer->size == 0) return !m_diskFailed;
+    if (m_readBytes) m_readBytes(m_buffer->offset, m_buffer->bytes());
+    if (m_onSSD) {
+        const FileBytes bytes = m_buffer->bytes();
+        if (m_file->write(&bytes, 1, m_buffer->offset))
+            m_written = m_buffer->end() - m_begin;
         else
-            diskFailed = true;
-        buffer->begin(file, begin + received);
+            m_diskFailed = true;
+        m_buffer->begin(m_file, m_begin + m_received);
         reportProgress(false);
-        return !diskFailed;
+        return !m_diskFailed;
     }
-    buffer->downloader = this;
-    buffer->isAwaited = received == partSize;
+    m_buffer->downloader = this;
+    m_buffer->isAwaited = m_received == m_partSize;
     addRef();
-    ++queuedWrites;
-    SingleThreadFileTaskProcessor::getInstance()->push(std::move(buffer));
+    ++m_queuedWrites;
+    SingleThreadFileTaskProcessor::getInstance()->push(std::move(m_buffer));
     // push() may have waited for a slow disk. This time must not count as silence of the server.
     noteActivity();
-    return !diskFailed;
+    return !m_diskFailed;
 }
 
 int FileDownloader::onAttemptEnded(End) {
     const bool isGood = shouldStop() || writeBufferToFile();
-    buffer.reset();
+    m_buffer.reset();
     return isGood ? TransferResult::Success : TransferResult::DiskWriteFailed;
 }
 
 void FileDownloader::complete() {
-    sinceSettling.start();
-    isSettling = true;
+    m_sinceSettling.start();
+    m_isSettling = true;
     settle();
 }
 
 // Reports the outcome after all bytes have arrived. Does nothing while writes are still queued.
 void FileDownloader::settle() {
-    if (queuedWrites > 0 || !isSettling) return;
+    if (m_queuedWrites > 0 || !m_isSettling) return;
     if (shouldStop()) return closeAfterStop();
-    if (diskFailed) return finish(TransferResult::DiskWriteFailed);
-    const bool isRight = written == partSize && file->isInPlace() && (isRange || file->size() == begin + partSize);
+    if (m_diskFailed) return finish(TransferResult::DiskWriteFailed);
+    const bool isRight =
+        m_written == m_partSize && m_file->isInPlace() && (m_isRange || m_file->size() == m_begin + m_partSize);
     if (!isRight) CLOUD_LOG(level::critical) << describe() << ", the file was deleted, replaced or cut meanwhile";
     finish(isRight ? TransferResult::Success : TransferResult::Failed);
 }
@@ -96,56 +97,56 @@ void FileDownloader::onTick() {
     // The socket reports only larger amounts, so the few bytes of a slow server are fetched here.
     downloadNextChunk();
     reportProgress(false);
-    if (!isSettling || !sinceSettling.hasExpired(pauses().diskWaitMs)) return;
+    if (!m_isSettling || !m_sinceSettling.hasExpired(pauses().diskWaitMs)) return;
     requestStop();  // drops the writes that are still queued
     finish(TransferResult::TimedOut);
 }
 
 void FileDownloader::onOutcome() {
-    isSettling = false;
-    hasOutcome = true;
-    file.reset();
+    m_isSettling = false;
+    m_hasOutcome = true;
+    m_file.reset();
     unregisterActiveDownloader();
     reportProgress(true);
 }
 
 void FileDownloader::reportProgress(bool always) {
-    const qint64 now = written;
-    if (now == reported || (!always && sinceReport.isValid() && !sinceReport.hasExpired(reportEveryMs))) return;
-    reported = now;
-    sinceReport.start();
+    const qint64 now = m_written;
+    if (now == m_reported || (!always && m_sinceReport.isValid() && !m_sinceReport.hasExpired(reportEveryMs))) return;
+    m_reported = now;
+    m_sinceReport.start();
     emit bytesRecieved(now);
 }
 
 bool FileDownloader::prepareWrite(int pressure) {
-    if (diskFailed || shouldStop()) return false;
+    if (m_diskFailed || shouldStop()) return false;
     const qint64 gap = diskpacing::gapBetweenWritesMs(pressure);
-    if (sinceWrite.isValid() && !sinceWrite.hasExpired(gap))
-        QThread::msleep(ulong(gap - qMin(gap, sinceWrite.elapsed())));
-    sinceWrite.start();
+    if (m_sinceWrite.isValid() && !m_sinceWrite.hasExpired(gap))
+        QThread::msleep(ulong(gap - qMin(gap, m_sinceWrite.elapsed())));
+    m_sinceWrite.start();
     return true;
 }
 
 void FileDownloader::onWritten(Written result, qint64 endOffset) {
-    if (result == OnDisk) written = endOffset - begin;
-    const bool isFirstFailure = result == WriteFailed && !diskFailed.exchange(true);
-    if (isFirstFailure) CLOUD_LOG(level::critical) << "Write file failed: " << filePath;
-    --queuedWrites;
-    if (isFirstFailure || isSettling) notify();
+    if (result == OnDisk) m_written = endOffset - m_begin;
+    const bool isFirstFailure = result == WriteFailed && !m_diskFailed.exchange(true);
+    if (isFirstFailure) CLOUD_LOG(level::critical) << "Write file failed: " << m_filePath;
+    --m_queuedWrites;
+    if (isFirstFailure || m_isSettling) notify();
 }
 
 void FileDownloader::onNews() {
-    if (diskFailed) closeSocket(End::Given, TransferResult::DiskWriteFailed);
+    if (m_diskFailed) closeSocket(End::Given, TransferResult::DiskWriteFailed);
     settle();
 }
 
 void FileDownloader::addRef() {
-    std::lock_guard lock(references->mutex);
-    ++references->count;
+    std::lock_guard lock(m_references->mutex);
+    ++m_references->count;
 }
 
 void FileDownloader::release() {
-    const auto held = references;
+    const auto held = m_references;
     std::lock_guard lock(held->mutex);
     if (--held->count == 0 && !held->isAwaited) deleteLater();
     held->changed.notify_all();
@@ -153,9 +154,9 @@ void FileDownloader::release() {
 
 // Waits until no write is queued. Returns false if a stop has ended the wait.
 bool FileDownloader::awaitQueuedWrites() {
-    std::unique_lock lock(references->mutex);
-    while (queuedWrites > 0) {
-        references->changed.wait_for(lock, askToStopEvery);
+    std::unique_lock lock(m_references->mutex);
+    while (m_queuedWrites > 0) {
+        m_references->changed.wait_for(lock, askToStopEvery);
         lock.unlock();  // shouldStop() may wait for a lock, and the disk writer needs this mutex
         if (shouldStop()) return false;
         lock.lock();
@@ -164,36 +165,36 @@ bool FileDownloader::awaitQueuedWrites() {
 }
 
 bool FileDownloader::waitForComplete(qint64 timeoutMs) {
-    if (!hasOutcome) {
+    if (!m_hasOutcome) {
         requestStop();
         closeAfterStop();
     }
-    std::unique_lock lock(references->mutex);
-    references->isAwaited = true;
-    --references->count;
-    const auto isLetGo = [this] { return references->count == 0; };
+    std::unique_lock lock(m_references->mutex);
+    m_references->isAwaited = true;
+    --m_references->count;
+    const auto isLetGo = [this] { return m_references->count == 0; };
     bool isInTime = true;
-    if (timeoutMs > 0) isInTime = references->changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), isLetGo);
+    if (timeoutMs > 0) isInTime = m_references->changed.wait_for(lock, std::chrono::milliseconds(timeoutMs), isLetGo);
     if (!isInTime) {
         CLOUD_LOG(level::critical)
-            << "[syncdisk-download-diag] wait downloader refs timeout, cancel pending writes|path=" << filePath
-            << "|refCount=" << references->count;
+            << "[syncdisk-download-diag] wait downloader refs timeout, cancel pending writes|path=" << m_filePath
+            << "|refCount=" << m_references->count;
         requestStop();
     }
-    references->changed.wait(lock, isLetGo);
+    m_references->changed.wait(lock, isLetGo);
     deleteLater();
-    return isInTime && !diskFailed;
+    return isInTime && !m_diskFailed;
 }
 
 void FileDownloader::registerActiveDownloader() {
     QMutexLocker lock(&activeDownloads().mutex);
-    const QString key = pathKey(filePath);
+    const QString key = pathKey(m_filePath);
     if (!activeDownloads().byPath.contains(key, this)) activeDownloads().byPath.insert(key, this);
 }
 
 void FileDownloader::unregisterActiveDownloader() {
     QMutexLocker lock(&activeDownloads().mutex);
-    activeDownloads().byPath.remove(pathKey(filePath), this);
+    activeDownloads().byPath.remove(pathKey(m_filePath), this);
 }
 
 void FileDownloader::cancelByFilePath(const QString& path) {

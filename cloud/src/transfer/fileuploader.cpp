@@ -55,10 +55,10 @@ const SocketExchange::FailureRules FileUploader::rules = [] {
 FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, Part part,
                            StopTest stopTest, QObject* parent)
     : SocketExchange(cdnUrl.isEmpty() ? uploadUrl : withUploadSid(cdnUrl), rules, std::move(stopTest), parent),
-      uploadUrl(uploadUrl),
-      usesCdn(!cdnUrl.isEmpty()),
-      filePath(filePath),
-      part(part) {}
+      m_uploadUrl(uploadUrl),
+      m_usesCdn(!cdnUrl.isEmpty()),
+      m_filePath(filePath),
+      m_part(part) {}
 
 FileUploader::FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start,
                            qint64 end, StopTest stopTest, QObject* parent)
@@ -79,56 +79,56 @@ FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qi
 FileUploader::~FileUploader() { SendTurns::ofProcess().leave(this); }
 
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
-    method = newMethod;
-    headers = newHeaders;
+    m_method = newMethod;
+    m_headers = newHeaders;
     start();
 }
 
 QString FileUploader::describe() const {
     return QString("%1 m_start = %2,m_end = %3,m_sentBytes = %4,m_partSize = %5,sliceupload")
-        .arg(filePath)
-        .arg(part.begin)
-        .arg(part.begin + part.size - 1)
-        .arg(sent)
-        .arg(part.size);
+        .arg(m_filePath)
+        .arg(m_part.begin)
+        .arg(m_part.begin + m_part.size - 1)
+        .arg(m_sent)
+        .arg(m_part.size);
 }
 
 int FileUploader::openLocalFile() {
-    sent = 0;
-    sinceWrite.start();
-    if (part.begin < 0 || part.size < 0) return TransferResult::Failed;
-    file.close();
-    if (!CXFileInfo::CXOpenFile(file, filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
-        CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << file.errorString();
-        return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
+    m_sent = 0;
+    m_sinceWrite.start();
+    if (m_part.begin < 0 || m_part.size < 0) return TransferResult::Failed;
+    m_file.close();
+    if (!CXFileInfo::CXOpenFile(m_file, m_filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
+        CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << m_file.errorString();
+        return IsFileInUse(m_filePath) ? TransferResult::FileInUse : TransferResult::Failed;
     }
-    const FileStamp now = stampByOwnLinks(filePath);
+    const FileStamp now = stampByOwnLinks(m_filePath);
     // The file exists, but stampByOwnLinks() couldn't open it: this process may have too many files open.
-    if (!now.exists() && fileStamp(filePath).exists()) return TransferResult::Failed;
-    const bool isSameAsBefore = now.exists() && fileStamp(file.handle()) == now && (!stamp || *stamp == now);
-    if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;
-    stamp = std::make_unique<FileStamp>(now);
+    if (!now.exists() && fileStamp(m_filePath).exists()) return TransferResult::Failed;
+    const bool isSameAsBefore = now.exists() && fileStamp(m_file.handle()) == now && (!m_stamp || *m_stamp == now);
+    if (!isSameAsBefore || (!m_part.isRange && now.size != m_part.size)) return TransferResult::LocalFileChanged;
+    m_stamp = std::make_unique<FileStamp>(now);
     return TransferResult::Success;
 }
 
 QByteArray FileUploader::makeRequest() {
-    Headers others = headers;
+    Headers others = m_headers;
     for (auto it = others.begin(); it != others.end();) {
         // Leaves out the headers that describe the body's length. setHeaderSocket() adds the right one.
         const QString name = it.key().toLower();
         if (name == "accept-encoding") *it = "identity";  // we can't read a compressed answer
         it = name == "content-length" || name == "transfer-encoding" ? others.erase(it) : ++it;
     }
-    return setHeaderSocket(others, quint64(part.size)).toUtf8();
+    return setHeaderSocket(others, quint64(m_part.size)).toUtf8();
 }
 
 QString FileUploader::setHeaderSocket(const QMap<QString, QString>& others, quint64 bodySize) const {
-    return uploadHead(method == PUT ? "PUT" : "POST", url(), bodySize, others);
+    return uploadHead(m_method == PUT ? "PUT" : "POST", url(), bodySize, others);
 }
 
 void FileUploader::send() {
-    if (sent == 0) takeTurn();
-    for (qint64 taken = 0; sent < part.size;) {
+    if (m_sent == 0) takeTurn();
+    for (qint64 taken = 0; m_sent < m_part.size;) {
         if (taken >= mostAtOnce) return notifyWhenWritable(true);
         const qint64 count = uploadNextChunk();
         if (count == 0) return;
@@ -138,7 +138,7 @@ void FileUploader::send() {
 }
 
 qint64 FileUploader::uploadNextChunk() {
-    if (!isExchanging() || sent == part.size) return 0;
+    if (!isExchanging() || m_sent == m_part.size) return 0;
     if (shouldStop()) {
         closeAfterStop();
         return 0;
@@ -147,17 +147,17 @@ qint64 FileUploader::uploadNextChunk() {
         notifyWhenWritable(false);
         return 0;
     }
-    const qint64 left = part.size - sent;
+    const qint64 left = m_part.size - m_sent;
     const qint64 count =
-        connection().writeFile(file.handle(), part.begin + sent, isItsTurn ? left : qMin(left, signOfLife));
-    sinceWrite.start();
+        connection().writeFile(m_file.handle(), m_part.begin + m_sent, m_isItsTurn ? left : qMin(left, signOfLife));
+    m_sinceWrite.start();
     if (count > 0) {
         noteActivity();
-        sent += count;
+        m_sent += count;
         return count;
     }
     if (count == Connection::FileFailed) {
-        CLOUD_LOG(level::critical) << describe() << " read file failed or eof unexpected, fileSize = " << file.size();
+        CLOUD_LOG(level::critical) << describe() << " read file failed or eof unexpected, fileSize = " << m_file.size();
         closeSocket(End::Given, TransferResult::LocalFileUnreadable);
     } else if (count == Connection::Ended) {
         closeAfterWriting();
@@ -168,8 +168,8 @@ qint64 FileUploader::uploadNextChunk() {
 }
 
 void FileUploader::onHeader() {
-    answerText.clear();
-    sinceAnswer.start();
+    m_answerText.clear();
+    m_sinceAnswer.start();
     const int status = answer().status();
     if (status != 200 && status != 206) closeSocket(End::Status, status);
 }
@@ -178,16 +178,16 @@ void FileUploader::onHeader() {
 // connection can usually be used for the next part.
 void FileUploader::receive() {
     char bytes[4096];
-    AnswerBody body = answer().body(answerText, AnswerHead::Open);
-    while (body.state == AnswerBody::Arriving && answerText.size() < longestAnswer) {
+    AnswerBody body = answer().body(m_answerText, AnswerHead::Open);
+    while (body.state == AnswerBody::Arriving && m_answerText.size() < longestAnswer) {
         const qint64 count = connection().read(bytes, sizeof bytes);
         if (count > 0) {
-            answerText.append(bytes, int(count));
-            sinceAnswer.start();
+            m_answerText.append(bytes, int(count));
+            m_sinceAnswer.start();
         }
-        const bool isSilent = sinceAnswer.hasExpired(AnswerHead::SilenceMs);
+        const bool isSilent = m_sinceAnswer.hasExpired(AnswerHead::SilenceMs);
         const auto open = isSilent ? AnswerHead::Silent : AnswerHead::Open;
-        body = answer().body(answerText, count == Connection::Ended ? AnswerHead::Ended : open);
+        body = answer().body(m_answerText, count == Connection::Ended ? AnswerHead::Ended : open);
         if (body.state == AnswerBody::Arriving && count == 0) return;
         if (body.state == AnswerBody::Arriving && count == Connection::Ended) return onDisconnected();
     }
@@ -195,7 +195,7 @@ void FileUploader::receive() {
         CLOUD_LOG(level::critical) << describe() << ", the body of the answer is too long or can't be read";
         return closeSocket();
     }
-    if (answerText.size() == answer().bodySize()) keepConnection();
+    if (m_answerText.size() == answer().bodySize()) keepConnection();
     judge(body.text);
 }
 
@@ -207,64 +207,65 @@ void FileUploader::onTick() {
 
 void FileUploader::takeTurn() {
     // Small files are sent at once, most of them by quickSend().
-    isItsTurn = part.size <= largestQuickSend || SendTurns::ofProcess().next(this, stamp->size, part.size - arrived(),
-                                                                             connection().flight(), steadyMs());
-    if (sent == part.size) return;
-    if (isItsTurn) connection().limitQueue();
+    m_isItsTurn =
+        m_part.size <= largestQuickSend ||
+        SendTurns::ofProcess().next(this, m_stamp->size, m_part.size - arrived(), connection().flight(), steadyMs());
+    if (m_sent == m_part.size) return;
+    if (m_isItsTurn) connection().limitQueue();
     if (mayWrite()) notifyWhenWritable(true);
 }
 
-bool FileUploader::mayWrite() const { return isItsTurn || sinceWrite.hasExpired(pauses().inactivityMs / 12); }
+bool FileUploader::mayWrite() const { return m_isItsTurn || m_sinceWrite.hasExpired(pauses().inactivityMs / 12); }
 
-qint64 FileUploader::arrived() const { return qMax<qint64>(sent - connection().unsentBytes(), 0); }
+qint64 FileUploader::arrived() const { return qMax<qint64>(m_sent - connection().unsentBytes(), 0); }
 
 void FileUploader::judge(const QByteArray& answerBody) {
     if (const int refusal = refusalIn(answerBody)) {
         CLOUD_LOG(level::critical) << describe() << ", the server refused the bytes, result = " << refusal;
         return closeSocket(End::Given, refusal);
     }
-    if (sent < part.size) {
+    if (m_sent < m_part.size) {
         CLOUD_LOG(level::critical) << describe() << ", the server confirmed what it hasn't got yet";
         return closeSocket();
     }
-    if (fileStamp(filePath) != *stamp) {
+    if (fileStamp(m_filePath) != *m_stamp) {
         CLOUD_LOG(level::critical) << describe() << ", the file changed while it was sent";
         return closeSocket(End::Given, TransferResult::LocalFileChanged);
     }
-    report(part.size);
+    report(m_part.size);
     closeSocket(End::Complete);
 }
 
 int FileUploader::onAttemptEnded(End end) {
     SendTurns::ofProcess().leave(this);
-    if (!isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
+    if (!m_isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
-    sent = 0;
-    if (part.isRange) report(0);
+    m_sent = 0;
+    if (m_part.isRange) report(0);
     return TransferResult::Success;
 }
 
 bool FileUploader::awaitsAnswer() const {
     // If the stop test runs between the answer and the outcome, the upload has succeeded all the same.
-    return sent == part.size && (hasAnswer() || (isExchanging() && connection().hasSentAll()));
+    return m_sent == m_part.size && (hasAnswer() || (isExchanging() && connection().hasSentAll()));
 }
 
 void FileUploader::reportProgress() {
-    if (isExchanging()) report(qMax(reported, arrived()));
+    if (isExchanging()) report(qMax(m_reported, arrived()));
 }
 
 void FileUploader::report(qint64 bytes) {
-    if (bytes == reported) return;
-    reported = bytes;
+    if (bytes == m_reported) return;
+    m_reported = bytes;
     emit bytesWritten(bytes);
 }
 
-void FileUploader::onOutcome() { file.close(); }
+void FileUploader::onOutcome() { m_file.close(); }
 
 bool FileUploader::moveToOtherAddress() {
-    if (!usesCdn) return false;
+    if (!m_usesCdn) return false;
     CLOUD_LOG(level::error) << describe() << ", use cdn to upload fail, will use common uploadUrl to reupload.";
-    usesCdn = false;
-    initUrl(uploadUrl, false);
+    m_usesCdn = false;
+    initUrl(m_uploadUrl, false);
     return true;
 }

@@ -17,28 +17,29 @@ static std::unique_ptr<FileUploader> makeUploader(const QString& filePath, const
 
 FileUploadTask::FileUploadTask(const QString& filePath, SliceUploadInfo& part, QMutex* mutex, bool usePut,
                                std::function<bool()> stopTest, std::function<void(int, int)> onFinished)
-    : filePath(filePath),
-      part(part),
-      mutex(mutex),
-      usePut(usePut),
-      stopTest(std::move(stopTest)),
-      onFinished(std::move(onFinished)) {}
+    : m_filePath(filePath),
+      m_part(part),
+      m_mutex(mutex),
+      m_usePut(usePut),
+      m_stopTest(std::move(stopTest)),
+      m_onFinished(std::move(onFinished)) {}
 
 void FileUploadTask::onBytesWritten(qlonglong bytes) {
-    QMutexLocker lock(mutex);
-    part.sendBytes = bytes;
+    QMutexLocker lock(m_mutex);
+    m_part.sendBytes = bytes;
     lock.unlock();
     emit bytesWritten(bytes);
 }
 
 void FileUploadTask::run() {
-    CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex << "] "
-                           << (part.cdnUploadUrl.isEmpty()
+    CLOUD_LOG(level::info) << m_filePath << ", slice[" << m_part.partIndex << "] "
+                           << (m_part.cdnUploadUrl.isEmpty()
                                    ? "get cdnUploadUrl is empty, use common uploadUrl to upload."
                                    : "get cdnUploadUrl success, use cdn to upload.");
-    const auto uploader = makeUploader(filePath, part, stopTest);
-    CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex
-                           << "], sliceuploadtask start, m_start = " << part.rangeBegin << ",m_end = " << part.rangeEnd;
+    const auto uploader = makeUploader(m_filePath, m_part, m_stopTest);
+    CLOUD_LOG(level::info) << m_filePath << ", slice[" << m_part.partIndex
+                           << "], sliceuploadtask start, m_start = " << m_part.rangeBegin
+                           << ",m_end = " << m_part.rangeEnd;
 
     OutcomeLoop loop(*uploader);
     QElapsedTimer sinceProgress;
@@ -57,22 +58,22 @@ void FileUploadTask::run() {
         if (loop.hasEnded() || idle < patienceMs) return;
         if (idle < 2 * patienceMs) {
             if (!nudged)
-                CLOUD_LOG(level::error) << filePath << ", slice[" << part.partIndex
+                CLOUD_LOG(level::error) << m_filePath << ", slice[" << m_part.partIndex
                                         << "], sliceuploadtask stalled, idle = " << idle << "ms, abort socket";
             nudged = true;
             uploader->onTimeoutTimer();
             return;
         }
-        CLOUD_LOG(level::error) << filePath << ", slice[" << part.partIndex
+        CLOUD_LOG(level::error) << m_filePath << ", slice[" << m_part.partIndex
                                 << "], sliceuploadtask gives up waiting for uploader, idle = " << idle << "ms";
         loop.end(TransferResult::TimedOut);
     });
     watchdog.start(int(patienceMs / 4));
 
-    QMutexLocker lock(mutex);
-    part.state = SliceRunning;
+    QMutexLocker lock(m_mutex);
+    m_part.state = SliceRunning;
     lock.unlock();
-    if (usePut)
+    if (m_usePut)
         uploader->startUpload();
     else
         uploader->startUpload(FileUploader::POST, {});
@@ -80,14 +81,15 @@ void FileUploadTask::run() {
 
     uploader->disconnect();
     uploader->stopUpload();
-    CLOUD_LOG(level::info) << filePath << ", slice[" << part.partIndex
-                           << "], sliceuploadtask end, m_start = " << part.rangeBegin << ",m_end = " << part.rangeEnd;
+    CLOUD_LOG(level::info) << m_filePath << ", slice[" << m_part.partIndex
+                           << "], sliceuploadtask end, m_start = " << m_part.rangeBegin
+                           << ",m_end = " << m_part.rangeEnd;
     lock.relock();
-    part.state = code == TransferResult::Success ? SliceFinished : SliceFailed;
-    if (code == TransferResult::Success) part.sendBytes = part.partSize;
+    m_part.state = code == TransferResult::Success ? SliceFinished : SliceFailed;
+    if (code == TransferResult::Success) m_part.sendBytes = m_part.partSize;
     lock.unlock();
-    if (onFinished)
-        onFinished(part.partIndex, code);
+    if (m_onFinished)
+        m_onFinished(m_part.partIndex, code);
     else
         emit terminated(code);
 }

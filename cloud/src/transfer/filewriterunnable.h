@@ -14,16 +14,16 @@ class QRunnable;
 
 class FileWriteRunnable {
 public:
-    explicit FileWriteRunnable(qint64 capacity) : data(new char[size_t(capacity)]), capacity(capacity) {}
+    explicit FileWriteRunnable(qint64 capacity) : m_data(new char[size_t(capacity)]), m_capacity(capacity) {}
 
     void begin(std::shared_ptr<TargetFile> target, qint64 place) {
         file = std::move(target);
         offset = place;
         size = 0;
     }
-    char* free() { return data.get() + size; }
-    qint64 room() const { return capacity - size; }
-    FileBytes bytes() const { return {data.get(), size}; }
+    char* free() { return m_data.get() + size; }
+    qint64 room() const { return m_capacity - size; }
+    FileBytes bytes() const { return {m_data.get(), size}; }
     qint64 end() const { return offset + size; }
 
     std::shared_ptr<TargetFile> file;
@@ -34,8 +34,8 @@ public:
     QRunnable* task = nullptr;  // a job to run instead of writing bytes
 
 private:
-    const std::unique_ptr<char[]> data;  // not filled with zeros, which would take time
-    const qint64 capacity;
+    const std::unique_ptr<char[]> m_data;  // not filled with zeros, which would take time
+    const qint64 m_capacity;
 };
 
 // Keeps used buffers for further downloads to hard disks, because new memory would be slower. It is emptied when the

@@ -12,7 +12,7 @@ constexpr int buffersInAll = 512;
 MultiThreadFileTaskProcessor::MultiThreadFileTaskProcessor(int writers) {
     const int count = qBound(fewestWriters, writers, mostWriters);
     for (int i = 0; i < count; ++i)
-        workers.push_back(std::make_shared<SingleThreadFileTaskProcessor>(unsigned(buffersInAll / count)));
+        m_workers.push_back(std::make_shared<SingleThreadFileTaskProcessor>(unsigned(buffersInAll / count)));
 }
 
 std::shared_ptr<MultiThreadFileTaskProcessor> MultiThreadFileTaskProcessor::getInstance() {
@@ -28,7 +28,7 @@ std::shared_ptr<MultiThreadFileTaskProcessor> MultiThreadFileTaskProcessor::getI
 SingleThreadFileTaskProcessor& MultiThreadFileTaskProcessor::workerOf(const FileDownloader& downloader) const {
     const QByteArray path = downloader.getFilePath().toUtf8();
     const unsigned sum = std::accumulate(path.begin(), path.end(), 0u);
-    return *workers[sum % workers.size()];
+    return *m_workers[sum % m_workers.size()];
 }
 
 void MultiThreadFileTaskProcessor::push(QRunnable* task, FileDownloader* downloader) {
@@ -36,5 +36,5 @@ void MultiThreadFileTaskProcessor::push(QRunnable* task, FileDownloader* downloa
 }
 
 void MultiThreadFileTaskProcessor::stop() {
-    for (const auto& worker : workers) worker->stop();
+    for (const auto& worker : m_workers) worker->stop();
 }

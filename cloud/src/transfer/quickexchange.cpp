@@ -24,127 +24,127 @@ constexpr int openingMs = 3000;
 class WholeAnswer {
 public:
     WholeAnswer(Connection& connection, const QuickExchange& exchange)
-        : connection(connection),
-          exchange(exchange),
-          bytes(int(usualHeadSize + exchange.mostBody), Qt::Uninitialized) {}
+        : m_connection(connection),
+          m_exchange(exchange),
+          m_bytes(int(usualHeadSize + exchange.mostBody), Qt::Uninitialized) {}
 
-    bool hasBegun() const { return count > 0; }
-    qint64 received() const { return bodyBegin < 0 ? 0 : count - bodyBegin; }
-    bool keepsConnection() const { return head.keepsConnection() && head.bodySize() == received(); }
+    bool hasBegun() const { return m_count > 0; }
+    qint64 received() const { return m_bodyBegin < 0 ? 0 : m_count - m_bodyBegin; }
+    bool keepsConnection() const { return m_head.keepsConnection() && m_head.bodySize() == received(); }
     AnswerBody takeBody(AnswerHead::Stream stream) {
-        if (bodyBegin < 0) return {};
-        const char* const begin = bytes.constData() + bodyBegin;
-        AnswerBody body = head.body(QByteArray::fromRawData(begin, int(received())), stream);
+        if (m_bodyBegin < 0) return {};
+        const char* const begin = m_bytes.constData() + m_bodyBegin;
+        AnswerBody body = m_head.body(QByteArray::fromRawData(begin, int(received())), stream);
         if (body.state != AnswerBody::Whole) return body;
-        // body() may have made a new array, to join an answer's chunks. Otherwise the body still lies in `bytes`.
+        // body() may have made a new array, to join an answer's chunks. Otherwise the body still lies in m_bytes.
         if (body.text.constData() != begin) return body;
-        bytes.truncate(bodyBegin + body.text.size());
-        body.text = std::move(bytes.remove(0, bodyBegin));
+        m_bytes.truncate(m_bodyBegin + body.text.size());
+        body.text = std::move(m_bytes.remove(0, m_bodyBegin));
         return body;
     }
 
     // Returns false if the answer isn't the expected one, or if the connection has ended.
     bool read() {
-        if (count == bytes.size()) return false;
-        const qint64 more = connection.read(bytes.data() + count, bytes.size() - count);
+        if (m_count == m_bytes.size()) return false;
+        const qint64 more = m_connection.read(m_bytes.data() + m_count, m_bytes.size() - m_count);
         if (more < 0) return false;
-        count += int(more);
+        m_count += int(more);
         isWaiting = more == 0;
-        return bodyBegin >= 0 || readHead();
+        return m_bodyBegin >= 0 || readHead();
     }
     bool isWaiting = true;  // True if the last read() has found no new byte
 
 private:
     bool readHead() {
-        const int end = QByteArray::fromRawData(bytes.constData(), count).indexOf("\r\n\r\n");
-        if (end < 0) return count < usualHeadSize;
-        if (!head.parse(bytes.left(end + 2)) || !exchange.isWanted(head)) return false;
-        bodyBegin = end + 4;
+        const int end = QByteArray::fromRawData(m_bytes.constData(), m_count).indexOf("\r\n\r\n");
+        if (end < 0) return m_count < usualHeadSize;
+        if (!m_head.parse(m_bytes.left(end + 2)) || !m_exchange.isWanted(m_head)) return false;
+        m_bodyBegin = end + 4;
         return true;
     }
 
-    Connection& connection;
-    const QuickExchange& exchange;
-    QByteArray bytes;
-    int count = 0, bodyBegin = -1;
-    AnswerHead head;
+    Connection& m_connection;
+    const QuickExchange& m_exchange;
+    QByteArray m_bytes;
+    int m_count = 0, m_bodyBegin = -1;
+    AnswerHead m_head;
 };
 
 class Running {
 public:
     Running(QuickExchange made, std::unique_ptr<Connection> taken, bool isNew)
-        : exchange(std::move(made)),
-          connection(std::move(taken)),
-          isNew(isNew),
-          answer(*connection, exchange),
-          unsent(exchange.request.size()) {
-        sinceRequest.start();
-        sinceBytes.start();
-        connection->setWakeSize(1);
-        connection->limitUnsent(0);  // an earlier upload's limit may be out of date, and nobody would raise it
-        flushed = send();
+        : m_exchange(std::move(made)),
+          m_connection(std::move(taken)),
+          m_isNew(isNew),
+          m_answer(*m_connection, m_exchange),
+          m_unsent(m_exchange.request.size()) {
+        m_sinceRequest.start();
+        m_sinceBytes.start();
+        m_connection->setWakeSize(1);
+        m_connection->limitUnsent(0);  // an earlier upload's limit may be out of date, and nobody would raise it
+        m_flushed = send();
     }
 
-    tcpstream::Wait wait() const { return {connection->socket(), connection->unflushedBytes() > 0}; }
+    tcpstream::Wait wait() const { return {m_connection->socket(), m_connection->unflushedBytes() > 0}; }
     std::unique_ptr<Connection> openAnother(const Origin& origin) const {
-        return idleconnections::openAnother(*connection, origin);
+        return idleconnections::openAnother(*m_connection, origin);
     }
 
     // Sends and receives as much as possible without waiting. Returns false if the exchange has ended.
     bool goesOn() {
         do {
-            flushed = send();
-            if (flushed == Connection::Ended || (isAsked && !answer.read())) return false;
-            if (!answer.isWaiting) sinceBytes.start();
-            const bool isSilent = sinceBytes.hasExpired(AnswerHead::SilenceMs);
-            body = answer.takeBody(isSilent ? AnswerHead::Silent : AnswerHead::Open);
-            if (body.state != AnswerBody::Arriving) return false;
-        } while (!answer.isWaiting);
-        if (sinceBytes.hasExpired(askEveryMs)) {
-            const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
-            if (unsent < unsentBefore) sinceBytes.start();  // the server has received some bytes
+            m_flushed = send();
+            if (m_flushed == Connection::Ended || (m_isAsked && !m_answer.read())) return false;
+            if (!m_answer.isWaiting) m_sinceBytes.start();
+            const bool isSilent = m_sinceBytes.hasExpired(AnswerHead::SilenceMs);
+            m_body = m_answer.takeBody(isSilent ? AnswerHead::Silent : AnswerHead::Open);
+            if (m_body.state != AnswerBody::Arriving) return false;
+        } while (!m_answer.isWaiting);
+        if (m_sinceBytes.hasExpired(askEveryMs)) {
+            const qint64 unsentBefore = std::exchange(m_unsent, m_connection->unsentBytes());
+            if (m_unsent < unsentBefore) m_sinceBytes.start();  // the server has received some bytes
         }
         // A socket takes no bytes before the server is reached.
-        const bool isOpening = isNew && connection->unflushedBytes() > 0;
-        const int patienceMs = isOpening ? std::min(openingMs, exchange.patienceMs) : exchange.patienceMs;
-        if (sinceBytes.hasExpired(tcpstream::SilenceAfterChangeMs) && connection->isLeftBehind()) return false;
-        const bool isSent = isAsked && connection->hasSentAll();
-        return exchange.goesOn(answer.received(), isSent) && !sinceBytes.hasExpired(patienceMs);
+        const bool isOpening = m_isNew && m_connection->unflushedBytes() > 0;
+        const int patienceMs = isOpening ? std::min(openingMs, m_exchange.patienceMs) : m_exchange.patienceMs;
+        if (m_sinceBytes.hasExpired(tcpstream::SilenceAfterChangeMs) && m_connection->isLeftBehind()) return false;
+        const bool isSent = m_isAsked && m_connection->hasSentAll();
+        return m_exchange.goesOn(m_answer.received(), isSent) && !m_sinceBytes.hasExpired(patienceMs);
     }
 
     // Ends the exchange. Returns the body of the answer, or nothing if the exchange has failed.
     std::optional<QByteArray> end() {
         // An answer doesn't count if the server sent it before it had the whole request.
-        if (flushed != 1 || body.state != AnswerBody::Whole) {
-            CLOUD_LOG(level::info) << " not exchanged at once, url = " << exchange.target.path();
-            const bool isRefused = isNew && !answer.hasBegun() && !connection->isLeftBehind();
-            if (isRefused && exchange.goesOn(0, false)) idleconnections::noteRefusal();
+        if (m_flushed != 1 || m_body.state != AnswerBody::Whole) {
+            CLOUD_LOG(level::info) << " not exchanged at once, url = " << m_exchange.target.path();
+            const bool isRefused = m_isNew && !m_answer.hasBegun() && !m_connection->isLeftBehind();
+            if (isRefused && m_exchange.goesOn(0, false)) idleconnections::noteRefusal();
             return {};
         }
-        if (answer.keepsConnection()) idleconnections::give(std::move(connection));
-        if (!isNew) StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
-        return std::move(body.text);
+        if (m_answer.keepsConnection()) idleconnections::give(std::move(m_connection));
+        if (!m_isNew) StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(m_sinceRequest.elapsed());
+        return std::move(m_body.text);
     }
 
 private:
     // Sends as much as possible without waiting. On a new connection, the request has to wait for the TLS handshake.
     qint64 send() {
-        if (!isAsked) {
-            if (const qint64 ready = connection->shakeHands(); ready != 1) return ready;
-            connection->write(exchange.request);
-            isAsked = true;
+        if (!m_isAsked) {
+            if (const qint64 ready = m_connection->shakeHands(); ready != 1) return ready;
+            m_connection->write(m_exchange.request);
+            m_isAsked = true;
         }
-        return connection->flush();
+        return m_connection->flush();
     }
 
-    const QuickExchange exchange;
-    std::unique_ptr<Connection> connection;
-    const bool isNew;
-    bool isAsked = false;  // the request is written
-    WholeAnswer answer;
-    qint64 unsent, flushed = 0;
-    QElapsedTimer sinceRequest, sinceBytes;
-    AnswerBody body;
+    const QuickExchange m_exchange;
+    std::unique_ptr<Connection> m_connection;
+    const bool m_isNew;
+    bool m_isAsked = false;  // the request is written
+    WholeAnswer m_answer;
+    qint64 m_unsent, m_flushed = 0;
+    QElapsedTimer m_sinceRequest, m_sinceBytes;
+    AnswerBody m_body;
 };
 
 }  // namespace

@@ -15,21 +15,21 @@ class RemoteLength {
 public:
     // Call it before the first slice. hasEarlierBytes: the partial file has bytes of an earlier run.
     void plan(qint64 length, bool hasEarlierBytes) {
-        planned = length;
-        mustFit = hasEarlierBytes;
+        m_planned = length;
+        m_mustFit = hasEarlierBytes;
     }
 
     // Returns true if the download can use an answer that tells this length of the remote file. -1: it tells none.
     bool accepts(qint64 length) {
         if (length < 0) return true;
-        if (length != planned && (mustFit || length > planned)) return false;
+        if (length != m_planned && (m_mustFit || length > m_planned)) return false;
         qint64 before = -1;
-        return told.compare_exchange_strong(before, length) || before == length;
+        return m_told.compare_exchange_strong(before, length) || before == length;
     }
-    bool isShorter() const { return told >= 0 && told < planned; }
+    bool isShorter() const { return m_told >= 0 && m_told < m_planned; }
 
 private:
-    std::atomic<qint64> planned{0};
-    std::atomic<bool> mustFit{false};
-    std::atomic<qint64> told{-1};  // the first length that an answer has told; -1: none yet
+    std::atomic<qint64> m_planned{0};
+    std::atomic<bool> m_mustFit{false};
+    std::atomic<qint64> m_told{-1};  // the first length that an answer has told; -1: none yet
 };

@@ -19,29 +19,29 @@ constexpr int slowMeasurementsAllowed = 2;
 SendLimits& SendLimits::ofProcess() { return lasting<ofProcess>(); }
 
 qint64 SendLimits::next(const void* connection, qint64 limit, const tcpstream::Flight& flight, qint64 nowMs) {
-    const std::lock_guard<std::mutex> lock(mutex);
-    for (auto upload = uploads.begin(); upload != uploads.end();)
-        upload = nowMs - upload->second.measuredAt > forgottenAfterMs ? uploads.erase(upload) : std::next(upload);
-    if (uploads.empty()) {
-        since = nowMs;
-        moved = slowMeasurements = 0;
-        isInVain = false;
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    for (auto upload = m_uploads.begin(); upload != m_uploads.end();)
+        upload = nowMs - upload->second.measuredAt > forgottenAfterMs ? m_uploads.erase(upload) : std::next(upload);
+    if (m_uploads.empty()) {
+        m_since = nowMs;
+        m_moved = m_slowMeasurements = 0;
+        m_isInVain = false;
     }
-    Upload& upload = uploads.try_emplace(connection, Upload{nowMs, flight.confirmed, nowMs}).first->second;
+    Upload& upload = m_uploads.try_emplace(connection, Upload{nowMs, flight.confirmed, nowMs}).first->second;
     upload.measuredAt = nowMs;
-    moved += flight.confirmed - std::exchange(upload.confirmed, flight.confirmed);
+    m_moved += flight.confirmed - std::exchange(upload.confirmed, flight.confirmed);
     const qint64 queueMs = flight.bytes > 0 ? flight.roundTripMs - flight.shortestMs : 0;
-    if (queueMs < goodQueueMs || limit == 0) isInVain = false;
+    if (queueMs < goodQueueMs || limit == 0) m_isInVain = false;
     if (queueMs <= longQueueMs) upload.longSince = nowMs;
-    if (nowMs - since >= measureMs) judge(nowMs);
-    if (nowMs < offUntil) return 0;
+    if (nowMs - m_since >= measureMs) judge(nowMs);
+    if (nowMs < m_offUntil) return 0;
 
     // Count with the limit even if fewer bytes are on their way: the system counts its own overhead, too. Otherwise a low
     // limit could never rise.
     const qint64 counted = std::max(flight.bytes, limit);
     const qint64 needed = counted * (flight.shortestMs + goodQueueMs) / std::max<qint64>(flight.roundTripMs, 1);
-    const qint64 least = std::max(leastBytes / qint64(uploads.size()), leastBytesOfEach);
-    if (needed * qint64(uploads.size()) > mostBytes) return 0;
+    const qint64 least = std::max(leastBytes / qint64(m_uploads.size()), leastBytesOfEach);
+    if (needed * qint64(m_uploads.size()) > mostBytes) return 0;
     if (limit > 0 && needed > limit) return std::max(needed, least);
     if (queueMs <= longQueueMs || (limit > 0 && nowMs - upload.longSince < steadyMs)) return limit;
     upload.longSince = nowMs;
@@ -50,14 +50,14 @@ qint64 SendLimits::next(const void* connection, qint64 limit, const tcpstream::F
 
 // Ends a measurement, and decides whether limits only slow the uploads down.
 void SendLimits::judge(qint64 nowMs) {
-    const double speed = double(moved) / double(nowMs - since);
-    bestSpeed = std::max(bestSpeed, speed);
-    const bool isSlow = std::exchange(isInVain, true) && speed < bestSpeed / 2;
-    slowMeasurements = isSlow ? slowMeasurements + 1 : 0;
-    since = nowMs;
-    moved = 0;
-    if (slowMeasurements < slowMeasurementsAllowed) return;
-    offUntil = nowMs + offMs;
-    bestSpeed = 0;
-    slowMeasurements = 0;
+    const double speed = double(m_moved) / double(nowMs - m_since);
+    m_bestSpeed = std::max(m_bestSpeed, speed);
+    const bool isSlow = std::exchange(m_isInVain, true) && speed < m_bestSpeed / 2;
+    m_slowMeasurements = isSlow ? m_slowMeasurements + 1 : 0;
+    m_since = nowMs;
+    m_moved = 0;
+    if (m_slowMeasurements < slowMeasurementsAllowed) return;
+    m_offUntil = nowMs + offMs;
+    m_bestSpeed = 0;
+    m_slowMeasurements = 0;
 }

@@ -27,13 +27,13 @@ private:
     };
     void judge(qint64 nowMs);
 
-    std::mutex mutex;  // guards everything below
-    std::map<const void*, Upload> uploads;
+    std::mutex m_mutex;  // guards everything below
+    std::map<const void*, Upload> m_uploads;
     // The running measurement of all uploads together: when it began, the bytes that were confirmed since, and whether
     // there was a queue all the time in spite of limits.
-    qint64 since = 0, moved = 0;
-    bool isInVain = false;
-    double bestSpeed = 0;      // in bytes per millisecond
-    int slowMeasurements = 0;  // how many of the last ones were slow and in vain
-    qint64 offUntil = 0;       // no limits before this time
+    qint64 m_since = 0, m_moved = 0;
+    bool m_isInVain = false;
+    double m_bestSpeed = 0;      // in bytes per millisecond
+    int m_slowMeasurements = 0;  // how many of the last ones were slow and in vain
+    qint64 m_offUntil = 0;       // no limits before this time
 };

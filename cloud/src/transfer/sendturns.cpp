@@ -22,63 +22,64 @@ constexpr qint64 ForgetMs = 60'000;  // after this time without an upload, the l
 SendTurns& SendTurns::ofProcess() { return lasting<ofProcess>(); }
 
 bool SendTurns::next(const void* id, qint64 fileSize, qint64 left, const tcpstream::Flight& flight, qint64 nowMs) {
-    const std::lock_guard<std::mutex> lock(mutex);
-    if (uploads.empty()) {
-        if (nowMs - since > ForgetMs) most = Unlimited;
-        since = changedAt = nowMs;
-        moved = 0;
-        speedBefore = 0;
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (m_uploads.empty()) {
+        if (nowMs - m_since > ForgetMs) m_most = Unlimited;
+        m_since = m_changedAt = nowMs;
+        m_moved = 0;
+        m_speedBefore = 0;
     }
-    if (find(id) == uploads.end()) uploads.push_back({id, fileSize, left, flight});
+    if (find(id) == m_uploads.end()) m_uploads.push_back({id, fileSize, left, flight});
     const auto upload = find(id);
-    moved += flight.confirmed - std::exchange(upload->flight, flight).confirmed;
+    m_moved += flight.confirmed - std::exchange(upload->flight, flight).confirmed;
     upload->left = left;
-    if (nowMs - since >= MeasureMs) measure(nowMs);
+    if (nowMs - m_since >= MeasureMs) measure(nowMs);
 
     double before = 0;
-    for (auto each = uploads.begin(); each != upload; ++each) before += double(each->left);
+    for (auto each = m_uploads.begin(); each != upload; ++each) before += double(each->left);
     // The smallest file may always send. Otherwise a document would have to wait for a whole film.
-    const auto smallest = std::min_element(uploads.begin(), uploads.end(),
+    const auto smallest = std::min_element(m_uploads.begin(), m_uploads.end(),
                                            [](const Upload& a, const Upload& b) { return a.fileSize < b.fileSize; });
-    return upload->isSending = upload - uploads.begin() < most || upload == smallest || before <= OverlapMs * speed;
+    return upload->isSending =
+               upload - m_uploads.begin() < m_most || upload == smallest || before <= OverlapMs * m_speed;
 }
 
 void SendTurns::leave(const void* id) {
-    const std::lock_guard<std::mutex> lock(mutex);
+    const std::lock_guard<std::mutex> lock(m_mutex);
     const auto upload = find(id);
-    if (upload != uploads.end()) uploads.erase(upload);
+    if (upload != m_uploads.end()) m_uploads.erase(upload);
 }
 
 std::vector<SendTurns::Upload>::iterator SendTurns::find(const void* id) {
-    return std::find_if(uploads.begin(), uploads.end(), [&](const Upload& each) { return each.id == id; });
+    return std::find_if(m_uploads.begin(), m_uploads.end(), [&](const Upload& each) { return each.id == id; });
 }
 
 void SendTurns::measure(qint64 nowMs) {
-    speed = (speed + double(moved) / double(nowMs - since)) / 2;
-    since = nowMs;
-    moved = 0;
-    if (nowMs - changedAt < SettleMs) return;
+    m_speed = (m_speed + double(m_moved) / double(nowMs - m_since)) / 2;
+    m_since = nowMs;
+    m_moved = 0;
+    if (nowMs - m_changedAt < SettleMs) return;
 
     // A connection that was opened when the line was full has never had a short round trip. So compare with all others.
     constexpr qint64 None = std::numeric_limits<qint64>::max();
     qint64 shortestMs = None, roundTripMs = None;
-    for (const Upload& each : uploads) {
+    for (const Upload& each : m_uploads) {
         shortestMs = std::min(shortestMs, each.flight.shortestMs);
         if (each.isSending && each.flight.bytes > 0) roundTripMs = std::min(roundTripMs, each.flight.roundTripMs);
     }
     const qint64 queueMs = roundTripMs == None ? 0 : roundTripMs - shortestMs;
-    const int all = int(uploads.size());
-    const int former = most;
-    const bool isSlower = speed < MuchSlower * std::exchange(speedBefore, 0);
+    const int all = int(m_uploads.size());
+    const int former = m_most;
+    const bool isSlower = m_speed < MuchSlower * std::exchange(m_speedBefore, 0);
     if (queueMs > LongQueueMs && isSlower) {
         // Bytes don't queue up before the line, but at the server, which limits each connection.
-        most = Unlimited;
-        freeUntil = nowMs + FreeMs;
-    } else if (queueMs > LongQueueMs && std::min(most, all) > 1 && speed < FastLine && nowMs >= freeUntil) {
-        most = std::min(most, all) / 2;
-        speedBefore = speed;
-    } else if (most < all && (queueMs < ShortQueueMs || nowMs - changedAt >= TryMs)) {
-        most *= 2;
+        m_most = Unlimited;
+        m_freeUntil = nowMs + FreeMs;
+    } else if (queueMs > LongQueueMs && std::min(m_most, all) > 1 && m_speed < FastLine && nowMs >= m_freeUntil) {
+        m_most = std::min(m_most, all) / 2;
+        m_speedBefore = m_speed;
+    } else if (m_most < all && (queueMs < ShortQueueMs || nowMs - m_changedAt >= TryMs)) {
+        m_most *= 2;
     }
-    if (most != former) changedAt = nowMs;
+    if (m_most != former) m_changedAt = nowMs;
 }

@@ -28,16 +28,16 @@ private:
         tcpstream::Flight flight;
         bool isSending = true;
     };
-    // The caller of these functions holds `mutex`.
+    // The caller of these functions holds m_mutex.
     std::vector<Upload>::iterator find(const void* id);
     void measure(qint64 nowMs);
 
-    std::mutex mutex;             // guards everything below
-    std::vector<Upload> uploads;  // in the order in which they began
-    int most = Unlimited;         // so many may send
-    qint64 changedAt = 0;         // when `most` was last changed
-    double speedBefore = 0;       // in bytes per millisecond, if `most` was made smaller then
-    qint64 freeUntil = 0;         // all may send until then, because the line was slower with fewer
-    qint64 since = 0, moved = 0;  // the running measurement: when it began, and the bytes confirmed since then
-    double speed = 0;             // of about the last second
+    std::mutex m_mutex;               // guards everything below
+    std::vector<Upload> m_uploads;    // in the order in which they began
+    int m_most = Unlimited;           // so many may send
+    qint64 m_changedAt = 0;           // when m_most was last changed
+    double m_speedBefore = 0;         // in bytes per millisecond, if m_most was made smaller then
+    qint64 m_freeUntil = 0;           // all may send until then, because the line was slower with fewer
+    qint64 m_since = 0, m_moved = 0;  // the running measurement: when it began, and the bytes confirmed since then
+    double m_speed = 0;               // of about the last second
 };

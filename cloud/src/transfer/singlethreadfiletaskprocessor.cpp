@@ -83,7 +83,7 @@ void FileWriteRunnablePool::clear() {
 }
 
 SingleThreadFileTaskProcessor::SingleThreadFileTaskProcessor(unsigned maxSize)
-    : capacity(maxSize), worker(startThread([this] { consumerLoop(); })) {}
+    : m_capacity(maxSize), m_worker(startThread([this] { consumerLoop(); })) {}
 
 SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() { stop(); }
 
@@ -103,8 +103,8 @@ void SingleThreadFileTaskProcessor::push(QRunnable* task) {
     push(std::move(write));
 }
 
-// The caller must not hold `mutex`: the download's stop test may wait for another lock, and the disk writer's thread
-// would have to wait for `mutex` meanwhile.
+// The caller must not hold m_mutex: the download's stop test may wait for another lock, and the disk writer's thread
+// would have to wait for m_mutex meanwhile.
 bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
     return write->task || !write->downloader->shouldStop();
 }
@@ -112,65 +112,66 @@ bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
 void SingleThreadFileTaskProcessor::push(Write write) {
     const qint64 start = steadyMs();
     bool stillWanted = isWanted(write);
-    Lock lock(mutex);
-    while (stillWanted && !stopped && queue.size() >= capacity) {
-        changed.wait_for(lock, producerStep);
+    Lock lock(m_mutex);
+    while (stillWanted && !m_stopped && m_queue.size() >= m_capacity) {
+        m_changed.wait_for(lock, producerStep);
         lock.unlock();
         stillWanted = isWanted(write);
         lock.lock();
     }
-    if (!stillWanted || stopped) {
+    if (!stillWanted || m_stopped) {
         lock.unlock();
         return settle(std::move(write), FileDownloader::Dropped);
     }
-    queuedBytes += write->size;
-    queue.push_back(std::move(write));
-    const size_t pending = queue.size();
-    changed.notify_all();
+    m_queuedBytes += write->size;
+    m_queue.push_back(std::move(write));
+    const size_t pending = m_queue.size();
+    m_changed.notify_all();
     lock.unlock();
 
     const qint64 waited = steadyMs() - start;
     if (waited < slowEnqueueMs) return;
     CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd writer enqueue slow|waitMs=" << waited
-                           << "|pressure=" << pressurePercent() << "|pending=" << pending << "|max=" << capacity;
+                           << "|pressure=" << pressurePercent() << "|pending=" << pending << "|max=" << m_capacity;
 }
 
 void SingleThreadFileTaskProcessor::stop() {
     {
-        Lock lock(mutex);
-        stopped = true;
-        changed.notify_all();
+        Lock lock(m_mutex);
+        m_stopped = true;
+        m_changed.notify_all();
     }
-    if (worker.joinable()) worker.join();
+    if (m_worker.joinable()) m_worker.join();
 }
 
 SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lock& lock) {
-    if (queue.empty() && !changed.wait_for(lock, idleBeforeRelease, [this] { return stopped || !queue.empty(); })) {
+    if (m_queue.empty() &&
+        !m_changed.wait_for(lock, idleBeforeRelease, [this] { return m_stopped || !m_queue.empty(); })) {
         lock.unlock();
         FileWriteRunnablePool::clear();
         lock.lock();
     }
-    changed.wait(lock, [this] { return stopped || !queue.empty(); });
+    m_changed.wait(lock, [this] { return m_stopped || !m_queue.empty(); });
     const qint64 mostBytes = diskpacing::batchBytes(windowPressure());
     // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if the queue has
     // the last bytes of a download, or a QRunnable.
-    changed.wait_for(lock, waitForMore, [&] {
-        return stopped || queue.size() >= enoughForBatch || queuedBytes >= diskpacing::batchBytes(0) ||
-               std::any_of(queue.begin(), queue.end(), [](const Write& write) { return write->isAwaited; });
+    m_changed.wait_for(lock, waitForMore, [&] {
+        return m_stopped || m_queue.size() >= enoughForBatch || m_queuedBytes >= diskpacing::batchBytes(0) ||
+               std::any_of(m_queue.begin(), m_queue.end(), [](const Write& write) { return write->isAwaited; });
     });
 
     Batch batch;
     qint64 bytes = 0;
-    while (!queue.empty() && batch.size() < mostInBatch) {
-        if (!batch.empty() && (batch.back()->task || queue.front()->task)) break;  // a job gets a batch of its own
-        const qint64 size = queue.front()->size;
-        if (!batch.empty() && bytes + size > mostBytes && !stopped) break;
+    while (!m_queue.empty() && batch.size() < mostInBatch) {
+        if (!batch.empty() && (batch.back()->task || m_queue.front()->task)) break;  // a job gets a batch of its own
+        const qint64 size = m_queue.front()->size;
+        if (!batch.empty() && bytes + size > mostBytes && !m_stopped) break;
         bytes += size;
-        queuedBytes -= size;
-        batch.push_back(std::move(queue.front()));
-        queue.pop_front();
+        m_queuedBytes -= size;
+        batch.push_back(std::move(m_queue.front()));
+        m_queue.pop_front();
     }
-    changed.notify_all();
+    m_changed.notify_all();
     // Puts the buffers of each download side by side, without changing their order. Neighbouring bytes are then written
     // with one call.
     std::stable_sort(batch.begin(), batch.end(),
@@ -195,9 +196,9 @@ qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
         FileDownloader::Written result = FileDownloader::Dropped;
         if ((*first)->downloader->prepareWrite(pressurePercent())) {
             const qint64 start = steadyMs();
-            writeStart = start;
+            m_writeStart = start;
             const bool isGood = (*first)->file->write(pieces.data(), int(pieces.size()), (*first)->offset);
-            writeStart = 0;
+            m_writeStart = 0;
             costMs += steadyMs() - start;
             result = isGood ? FileDownloader::OnDisk : FileDownloader::WriteFailed;
         }
@@ -208,11 +209,11 @@ qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
 
 void SingleThreadFileTaskProcessor::consumerLoop() {
     setCurrentThreadName("diskWriter");
-    Lock lock(mutex);
-    while (!stopped || !queue.empty()) {
+    Lock lock(m_mutex);
+    while (!m_stopped || !m_queue.empty()) {
         Batch batch = takeBatch(lock);
         if (batch.empty()) continue;
-        const bool isWritten = !stopped;
+        const bool isWritten = !m_stopped;
         lock.unlock();
         qint64 costMs = 0;
         if (isWritten)
@@ -232,39 +233,39 @@ void SingleThreadFileTaskProcessor::pace(Lock& lock, qint64 costMs) {
     if (sleepMs == 0) return;
     CLOUD_LOG(level::info) << "[syncdisk-download-diag] hdd write batch|costMs=" << costMs << "|sleepMs=" << sleepMs
                            << "|pressurePercent=" << slowness.pressure << "|effectivePressurePercent=" << pressure
-                           << "|pendingAfterRun=" << queue.size();
-    changed.wait_for(lock, milliseconds(sleepMs), [this] { return stopped.load(); });
+                           << "|pendingAfterRun=" << m_queue.size();
+    m_changed.wait_for(lock, milliseconds(sleepMs), [this] { return m_stopped.load(); });
 }
 
 void SingleThreadFileTaskProcessor::updatePressureWindow(int pressure, qint64 cooldownMs) {
     if (pressure <= 0 || cooldownMs <= 0) return;
-    std::lock_guard lock(windowMutex);
+    std::lock_guard lock(m_windowMutex);
     const qint64 now = steadyMs();
-    if (now >= windowEnd || pressure > windowValue) {
-        windowValue = pressure;
-        windowEnd = now + cooldownMs;
-    } else if (pressure == windowValue) {
-        windowEnd = qMax(windowEnd, now + cooldownMs);
+    if (now >= m_windowEnd || pressure > m_windowValue) {
+        m_windowValue = pressure;
+        m_windowEnd = now + cooldownMs;
+    } else if (pressure == m_windowValue) {
+        m_windowEnd = qMax(m_windowEnd, now + cooldownMs);
     }
 }
 
 int SingleThreadFileTaskProcessor::windowPressure() const {
-    std::lock_guard lock(windowMutex);
-    return steadyMs() < windowEnd ? windowValue : 0;
+    std::lock_guard lock(m_windowMutex);
+    return steadyMs() < m_windowEnd ? m_windowValue : 0;
 }
 
 int SingleThreadFileTaskProcessor::pendingSize() const {
-    Lock lock(mutex);
-    return int(queue.size());
+    Lock lock(m_mutex);
+    return int(m_queue.size());
 }
 
 qint64 SingleThreadFileTaskProcessor::pendingBytes() const {
-    Lock lock(mutex);
-    return queuedBytes;
+    Lock lock(m_mutex);
+    return m_queuedBytes;
 }
 
 int SingleThreadFileTaskProcessor::backlogPercent() const {
-    return capacity == 0 ? 0 : int(qMin<qint64>(100, qint64(pendingSize()) * 100 / capacity));
+    return m_capacity == 0 ? 0 : int(qMin<qint64>(100, qint64(pendingSize()) * 100 / m_capacity));
 }
 
 int SingleThreadFileTaskProcessor::pressurePercent() const {
@@ -272,7 +273,7 @@ int SingleThreadFileTaskProcessor::pressurePercent() const {
 }
 
 qint64 SingleThreadFileTaskProcessor::activeBatchElapsedMs() const {
-    const qint64 start = writeStart;
+    const qint64 start = m_writeStart;
     return start == 0 ? 0 : qMax<qint64>(0, steadyMs() - start);
 }
 

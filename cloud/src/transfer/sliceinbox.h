@@ -23,32 +23,32 @@ public:
 
     // The coordinator calls open() and close() on its own thread. In between, each message wakes the event loop there.
     void open() {
-        std::lock_guard lock(mutex);
-        loop = QAbstractEventDispatcher::instance();
+        std::lock_guard lock(m_mutex);
+        m_loop = QAbstractEventDispatcher::instance();
     }
     void close() {
-        std::lock_guard lock(mutex);
-        loop = nullptr;
+        std::lock_guard lock(m_mutex);
+        m_loop = nullptr;
     }
 
     template <class Change>
     void write(Change change) {
-        std::lock_guard lock(mutex);
-        change(mail);
-        if (loop) loop->wakeUp();
+        std::lock_guard lock(m_mutex);
+        change(m_mail);
+        if (m_loop) m_loop->wakeUp();
     }
 
     bool isEmpty() {
-        std::lock_guard lock(mutex);
-        return mail.isEmpty();
+        std::lock_guard lock(m_mutex);
+        return m_mail.isEmpty();
     }
     Mail take() {
-        std::lock_guard lock(mutex);
-        return std::exchange(mail, {});
+        std::lock_guard lock(m_mutex);
+        return std::exchange(m_mail, {});
     }
 
 private:
-    std::mutex mutex;  // guards the members below
-    Mail mail;
-    QAbstractEventDispatcher* loop = nullptr;
+    std::mutex m_mutex;  // guards the members below
+    Mail m_mail;
+    QAbstractEventDispatcher* m_loop = nullptr;
 };

@@ -37,7 +37,7 @@ int SliceQueue<Slice>::claim() {
 
 template <class Slice>
 void SliceQueue<Slice>::save(int index) {
-    QMutexLocker order(&saving);
+    QMutexLocker order(&m_saving);
     QVector<Slice> changed;
     {
         QMutexLocker lock(&mutex);
@@ -52,7 +52,7 @@ template class SliceQueue<SliceUploadInfo>;
 
 // Several threads can write to a file at the same time. Any other device has only one position, so it needs a lock.
 qint64 SliceDownloadQueue::put(const char* data, qint64 length, qint64 offset, QString& problem) {
-    const auto* file = qobject_cast<QFileDevice*>(&device);
+    const auto* file = qobject_cast<QFileDevice*>(&m_device);
     const int handle = file ? file->handle() : -1;
     if (handle >= 0) {
         const FileBytes bytes{data, length};
@@ -60,9 +60,9 @@ qint64 SliceDownloadQueue::put(const char* data, qint64 length, qint64 offset, Q
         problem = systemErrorText(lastSystemError());
         return -1;
     }
-    QMutexLocker lock(&placing);
-    const qint64 written = device.seek(offset) ? device.write(data, length) : -1;
-    if (written != length) problem = device.errorString();
+    QMutexLocker lock(&m_placing);
+    const qint64 written = m_device.seek(offset) ? m_device.write(data, length) : -1;
+    if (written != length) problem = m_device.errorString();
     return written;
 }
 

@@ -12,8 +12,8 @@ std::shared_ptr<TargetFile> TargetFile::open(const QString& path, Missing missin
     auto target = std::make_shared<TargetFile>();
     QIODevice::OpenMode mode = QIODevice::ReadWrite | QIODevice::Unbuffered;
     if (missing == Refuse) mode |= QIODevice::ExistingOnly;
-    target->file.setFileName(path);
-    if (openDirectly(target->file, mode, 0666)) return target;
+    target->m_file.setFileName(path);
+    if (openDirectly(target->m_file, mode, 0666)) return target;
     const QString reason = systemErrorText(lastSystemError());
     result = IsFileInUse(path) ? TransferResult::FileInUse : TransferResult::Failed;
     CLOUD_LOG(level::critical) << " can't open " << path << ": " << reason;
@@ -21,9 +21,9 @@ std::shared_ptr<TargetFile> TargetFile::open(const QString& path, Missing missin
 }
 
 bool TargetFile::write(const FileBytes* pieces, int count, qint64 offset) {
-    return writeFileAt(file.handle(), pieces, count, offset);
+    return writeFileAt(m_file.handle(), pieces, count, offset);
 }
 
-bool TargetFile::reserve(qint64 offset, qint64 size) { return reserveFileSpace(file.handle(), offset, size); }
+bool TargetFile::reserve(qint64 offset, qint64 size) { return reserveFileSpace(m_file.handle(), offset, size); }
 
-bool TargetFile::isInPlace() const { return ::isInPlace(file); }
+bool TargetFile::isInPlace() const { return ::isInPlace(m_file); }

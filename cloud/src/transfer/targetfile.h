@@ -16,10 +16,10 @@ public:
     // Writes the pieces one after the other, beginning at the offset. Any thread may call it.
     bool write(const FileBytes* pieces, int count, qint64 offset);
     bool reserve(qint64 offset, qint64 size);  // false: the disk hasn't enough space
-    bool cutTo(qint64 size) { return file.resize(size); }
-    qint64 size() const { return file.size(); }
+    bool cutTo(qint64 size) { return m_file.resize(size); }
+    qint64 size() const { return m_file.size(); }
     bool isInPlace() const;  // True if the path still leads to this open file
 
 private:
-    QFile file;
+    QFile m_file;
 };

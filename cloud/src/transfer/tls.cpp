@@ -46,10 +46,10 @@ static std::shared_ptr<SSL_CTX> tlsContext() {
 }
 
 void SocketOutput::take(int count) {
-    sent += count;
+    m_sent += count;
     if (!isEmpty()) return;
-    bytes.resize(0);  // keeps the memory for the next bytes if makeBio() has reserved it
-    sent = 0;
+    m_bytes.resize(0);  // keeps the memory for the next bytes if makeBio() has reserved it
+    m_sent = 0;
 }
 
 BIO* SocketOutput::makeBio() {
@@ -61,7 +61,7 @@ BIO* SocketOutput::makeBio() {
     }();
     BIO* bio = BIO_new(method);
     if (!bio) return nullptr;
-    bytes.reserve(4096);
+    m_bytes.reserve(4096);
     BIO_set_data(bio, this);
     BIO_set_init(bio, 1);
     return bio;

@@ -15,10 +15,10 @@ using SslPointer = std::unique_ptr<SSL, SslDeleter>;
 // Bytes that are waiting for the socket. TLS writes its records here, so that one system call can send many of them.
 class SocketOutput {
 public:
-    void add(const char* data, int size) { bytes.append(data, size); }
-    bool isEmpty() const { return sent == bytes.size(); }
-    const char* data() const { return bytes.constData() + sent; }
-    int size() const { return bytes.size() - sent; }
+    void add(const char* data, int size) { m_bytes.append(data, size); }
+    bool isEmpty() const { return m_sent == m_bytes.size(); }
+    const char* data() const { return m_bytes.constData() + m_sent; }
+    int size() const { return m_bytes.size() - m_sent; }
     void take(int count);
 
     // Returns the BIO by which TLS writes into this SocketOutput. The SSL object that gets the BIO also deletes it, and
@@ -29,8 +29,8 @@ private:
     static int write(BIO* bio, const char* data, int size);
     static long control(BIO*, int command, long, void*) { return command == BIO_CTRL_FLUSH; }
 
-    QByteArray bytes;
-    int sent = 0;
+    QByteArray m_bytes;
+    int m_sent = 0;
 };
 
 // Prepares TLS with this host over an open socket. Returns null after a failure.

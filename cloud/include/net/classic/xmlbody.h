@@ -21,6 +21,6 @@ public:
     QByteArray bytes() const;  // closes all open elements in the result
 
 private:
-    QString xml;
-    QStringList openTags;
+    QString m_xml;
+    QStringList m_openTags;
 };

@@ -21,18 +21,18 @@
 class CLOUD_API GuardedText {
 public:
     GuardedText& operator=(const QString& next) {
-        QMutexLocker lock(&mutex);
-        text = next;
+        QMutexLocker lock(&m_mutex);
+        m_text = next;
         return *this;
     }
     operator QString() const {
-        QMutexLocker lock(&mutex);
-        return text;
+        QMutexLocker lock(&m_mutex);
+        return m_text;
     }
 
 private:
-    mutable QMutex mutex;
-    QString text;
+    mutable QMutex m_mutex;
+    QString m_text;
 };
 
 enum RequestType { JsonBody = 0, BinaryBody = 1, NoBody = 2 };

@@ -79,34 +79,34 @@ bool Sessions::hasLoggedOutSince(const Turn& turn) const {
 }
 
 Sessions::Change::Change(Sessions& sessions, const Turn& turn, milliseconds limit, std::function<bool()> isUnwanted)
-    : s(sessions), m_turn(turn), m_end(Clock::now() + limit), m_isUnwanted(std::move(isUnwanted)) {
+    : m_s(sessions), m_turn(turn), m_end(Clock::now() + limit), m_isUnwanted(std::move(isUnwanted)) {
     do {
-        std::unique_lock<std::mutex> lock(s.m_mutex);
-        m_isNext = s.m_changed.wait_for(lock, LookAgain, [this] { return !s.m_isChanging; });
-        if (m_isNext) s.m_isChanging = true;
-    } while (!m_isNext && !s.isOutdated(m_turn) && !ProcessEnd::hasBegun() && (m_turn.kind == Login || !isLate()));
+        std::unique_lock<std::mutex> lock(m_s.m_mutex);
+        m_isNext = m_s.m_changed.wait_for(lock, LookAgain, [this] { return !m_s.m_isChanging; });
+        if (m_isNext) m_s.m_isChanging = true;
+    } while (!m_isNext && !m_s.isOutdated(m_turn) && !ProcessEnd::hasBegun() && (m_turn.kind == Login || !isLate()));
 }
 
 Sessions::Change::~Change() {
     if (!m_isNext) return;
     if (m_areShut)
-        for (TaskBook* const book : s.m_books()) book->open(Gate::Loading);
+        for (TaskBook* const book : m_s.m_books()) book->open(Gate::Loading);
     {
-        std::lock_guard<std::mutex> lock(s.m_mutex);
-        s.m_isChanging = s.m_isExchanging = false;
+        std::lock_guard<std::mutex> lock(m_s.m_mutex);
+        m_s.m_isChanging = m_s.m_isExchanging = false;
     }
-    s.m_changed.notify_all();
+    m_s.m_changed.notify_all();
 }
 
 bool Sessions::Change::isLate() const { return Clock::now() >= m_end; }
 
 bool Sessions::Change::isWanted() const {
-    return m_isNext && !s.isOutdated(m_turn) && !(m_isUnwanted && m_isUnwanted());
+    return m_isNext && !m_s.isOutdated(m_turn) && !(m_isUnwanted && m_isUnwanted());
 }
 
 Sessions::Held Sessions::Change::stay() const {
-    std::lock_guard<std::mutex> lock(s.m_mutex);
-    return s.holdThis(s.m_session);
+    std::lock_guard<std::mutex> lock(m_s.m_mutex);
+    return m_s.holdThis(m_s.m_session);
 }
 
 template <class Look>
@@ -118,12 +118,12 @@ bool Sessions::Change::await(const Look& look) const {
 
 bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
     if (!isWanted()) return false;
-    const Books books = s.m_books();
+    const Books books = m_s.m_books();
     m_areShut = true;
     for (TaskBook* const book : books) book->shut(Gate::Loading);
     const auto isUnheld = [&] {
-        std::unique_lock<std::mutex> lock(s.m_mutex);
-        return s.m_changed.wait_for(lock, LookAgain, [&] { return !s.isHeld(); });
+        std::unique_lock<std::mutex> lock(m_s.m_mutex);
+        return m_s.m_changed.wait_for(lock, LookAgain, [&] { return !m_s.isHeld(); });
     };
     const auto isIdle = [&](milliseconds limit) {
         if (calm) calm();
@@ -132,26 +132,26 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
         });
     };
     const auto begin = [&] {  // false if a thread holds the session again; then the wait goes on
-        std::lock_guard<std::mutex> lock(s.m_mutex);
-        return s.m_isExchanging = !s.isHeld();
+        std::lock_guard<std::mutex> lock(m_s.m_mutex);
+        return m_s.m_isExchanging = !m_s.isHeld();
     };
     if (await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted())
         return true;
     // Calls calm() once more, because it hasn't run at all if a thread has held the session all the time. It isn't
     // needed if a newer login or logout replaces this one.
-    if (calm && !s.isOutdated(m_turn)) calm();
+    if (calm && !m_s.isOutdated(m_turn)) calm();
     return false;
 }
 
 void Sessions::Change::end() {
-    std::lock_guard<std::mutex> lock(s.m_mutex);
-    if (s.m_session) s.m_session->isOver = true;
-    s.m_session.reset();
+    std::lock_guard<std::mutex> lock(m_s.m_mutex);
+    if (m_s.m_session) m_s.m_session->isOver = true;
+    m_s.m_session.reset();
 }
 
 Sessions::Held Sessions::Change::begin(const QString& account, int userId) {
     end();
-    std::lock_guard<std::mutex> lock(s.m_mutex);
-    s.m_session.reset(new DiskSession{account, userId});
-    return s.holdThis(s.m_session);
+    std::lock_guard<std::mutex> lock(m_s.m_mutex);
+    m_s.m_session.reset(new DiskSession{account, userId});
+    return m_s.holdThis(m_s.m_session);
 }

@@ -84,7 +84,7 @@ public:
         template <class Look>
         bool await(const Look& look) const;
 
-        Sessions& s;
+        Sessions& m_s;
         const Turn m_turn;
         const Clock::time_point m_end;
         const std::function<bool()> m_isUnwanted;

@@ -7,24 +7,24 @@ static QString tagWith(const char* tag, const char* attributes) {
 }
 
 XmlBody::XmlBody(const char* root, Declaration declaration) {
-    if (declaration == WithDeclaration) xml = R"(<?xml version="1.0" encoding="utf-8"?>)";
+    if (declaration == WithDeclaration) m_xml = R"(<?xml version="1.0" encoding="utf-8"?>)";
     open(root);
 }
 
 XmlBody& XmlBody::open(const char* tag, const char* attributes) {
-    xml += "<" + tagWith(tag, attributes) + ">";
-    openTags.append(tag);
+    m_xml += "<" + tagWith(tag, attributes) + ">";
+    m_openTags.append(tag);
     return *this;
 }
 
 XmlBody& XmlBody::close() {
-    xml += "</" + openTags.takeLast() + ">";
+    m_xml += "</" + m_openTags.takeLast() + ">";
     return *this;
 }
 
 XmlBody& XmlBody::text(const char* tag, const QString& value) {
     open(tag);
-    xml += escaped(value);
+    m_xml += escaped(value);
     return close();
 }
 
@@ -32,12 +32,12 @@ XmlBody& XmlBody::name(const char* tag, const QString& value) {
     open(tag);
     QString text = value;
     // A CDATA section can't contain its own end mark, so the mark is split over two sections.
-    xml += "<![CDATA[" + text.replace("]]>", "]]]]><![CDATA[>") + "]]>";
+    m_xml += "<![CDATA[" + text.replace("]]>", "]]]]><![CDATA[>") + "]]>";
     return close();
 }
 
 XmlBody& XmlBody::empty(const char* tag, const char* attributes) {
-    xml += "<" + tagWith(tag, attributes) + " />";
+    m_xml += "<" + tagWith(tag, attributes) + " />";
     return *this;
 }
 
@@ -49,7 +49,7 @@ XmlBody& XmlBody::list(const char* tag, const char* item, const QStringList& ids
 }
 
 QByteArray XmlBody::bytes() const {
-    QString whole = xml;
-    for (auto tag = openTags.crbegin(); tag != openTags.crend(); ++tag) whole += "</" + *tag + ">";
+    QString whole = m_xml;
+    for (auto tag = m_openTags.crbegin(); tag != m_openTags.crend(); ++tag) whole += "</" + *tag + ">";
     return whole.toUtf8();
 }

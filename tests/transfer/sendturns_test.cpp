@@ -17,6 +17,7 @@ struct Line {
     qint64 msBetweenCuts = Never;  // then all connections end
     qint64 cutMs = 0;              // so long nothing arrives after a cut
     qint64 weakMs = 0;             // so long the line is slow at first
+    qint64 mostMs = Never;         // the server ends requests that take longer
 };
 
 struct Files {
@@ -32,7 +33,7 @@ struct Files {
 
 struct Upload {
     Files* files;
-    qint64 openAt;  // when its connection is open
+    qint64 begunAt, openAt;  // openAt is when its connection is open
     bool isItsTurn = false;
     double written = 0, arrived = 0;  // bytes
     double window = FirstWindow;      // so many bytes may be on their way
@@ -54,8 +55,8 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
         for (Files* kind : {&others, &files})
             for (; now >= kind->begin && kind->count > 0 && kind->present < kind->atATime;
                  --kind->count, ++kind->present)
-                uploads.push_back({kind, now + openingMs});
-        const bool isCut = now > 0 && now % line.msBetweenCuts == 0;
+                uploads.push_back({kind, now, now + openingMs});
+        const bool areCut = now > 0 && now % line.msBetweenCuts == 0;
         const bool isDown = now >= line.msBetweenCuts && now % line.msBetweenCuts < line.cutMs;
         double wanted = 1;
         for (Upload& each : uploads) {
@@ -88,17 +89,19 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
                 each.window += double(tick) * (each.lostAt > 0 ? growth : each.window / ownTripMs);
             }
             const qint64 left = each.files->size - qint64(each.arrived);
+            const bool isCut = areCut || now - each.openAt >= line.mostMs;
             if (left <= 0 || isCut) turns.leave(&each);
             if (left <= 0) {
                 --each.files->present;
                 uploads.erase(upload);
             } else if (isCut) {
-                each = {each.files, now + pauseAfterCut + openingMs};
+                each = {each.files, each.begunAt, now + pauseAfterCut + openingMs};
             } else if (now >= each.openAt && (now - each.openAt) % 250 == 0) {
                 const tcpstream::Flight state{qint64(flight), qint64(ownTripMs), qint64(each.shortestMs),
                                               qint64(each.arrived)};
                 const qint64 fileSize = each.files->size * (each.files->areParts ? 100 : 1);
-                each.isItsTurn = !takeTurns || !each.files->areOurs || turns.next(&each, fileSize, left, state, now);
+                each.isItsTurn =
+                    !takeTurns || !each.files->areOurs || turns.next(&each, each.begunAt, fileSize, left, state, now);
             }
         }
     }
@@ -115,6 +118,10 @@ TEST(SendTurns, LetALineThatIsOftenCutBringFiles) {
         {"a film in parts", {12, 5 * MB, 12, true}, {480, 50, 60'000}, 125},
         {"pictures", {40, 3 * MB, 20}, {360, 50, 60'000}, 333},
         {"pictures, far away", {40, 3 * MB, 20}, {360, 150, 60'000}, 333},
+        {"pictures, and the server ends requests after a minute",
+         {40, 5 * MB, 20},
+         {500, 50, Never, 0, 0, 60'000},
+         400},
         {"pictures, in a train with long tunnels", {40, 3 * MB, 20}, {500, 50, 60'000, 30'000}, 480},
     };
     for (const auto& test : cases) EXPECT_LE(secondsToSend(test.files, test.line), 1.25 * test.seconds) << test.what;

@@ -87,6 +87,7 @@ private:
     std::unique_ptr<FileStamp> m_stamp;  // of the file when it was opened
     qint64 m_sent = 0;                   // body bytes given to the connection in this attempt
     qint64 m_reported = 0;
+    qint64 m_begunAt = 0;      // a steadyMs()
     bool m_isItsTurn = false;  // if not, it only keeps its connection alive
     QElapsedTimer m_sinceWrite;
     QByteArray m_answerText;      // the answer's body, as far as it has arrived

@@ -81,6 +81,7 @@ FileUploader::~FileUploader() { SendTurns::ofProcess().leave(this); }
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     m_method = newMethod;
     m_headers = newHeaders;
+    m_begunAt = steadyMs();
     start();
 }
 
@@ -207,9 +208,9 @@ void FileUploader::onTick() {
 
 void FileUploader::takeTurn() {
     // Small files are sent at once, most of them by quickSend().
-    m_isItsTurn =
-        m_part.size <= largestQuickSend ||
-        SendTurns::ofProcess().next(this, m_stamp->size, m_part.size - arrived(), connection().flight(), steadyMs());
+    m_isItsTurn = m_part.size <= largestQuickSend ||
+                  SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
+                                              connection().flight(), steadyMs());
     if (m_sent == m_part.size) return;
     if (m_isItsTurn) connection().limitQueue();
     if (mayWrite()) notifyWhenWritable(true);

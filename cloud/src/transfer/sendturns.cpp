@@ -21,7 +21,8 @@ constexpr qint64 ForgetMs = 60'000;  // after this time without an upload, the l
 
 SendTurns& SendTurns::ofProcess() { return lasting<ofProcess>(); }
 
-bool SendTurns::next(const void* id, qint64 fileSize, qint64 left, const tcpstream::Flight& flight, qint64 nowMs) {
+bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
+                     qint64 nowMs) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     if (m_uploads.empty()) {
         if (nowMs - m_since > ForgetMs) m_most = Unlimited;
@@ -29,7 +30,11 @@ bool SendTurns::next(const void* id, qint64 fileSize, qint64 left, const tcpstre
         m_moved = 0;
         m_speedBefore = 0;
     }
-    if (find(id) == m_uploads.end()) m_uploads.push_back({id, fileSize, left, flight});
+    if (find(id) == m_uploads.end()) {
+        const auto later = std::find_if(m_uploads.begin(), m_uploads.end(),
+                                        [&](const Upload& each) { return each.begunAt > begunAt; });
+        m_uploads.insert(later, {id, begunAt, fileSize, left, flight});
+    }
     const auto upload = find(id);
     m_moved += flight.confirmed - std::exchange(upload->flight, flight).confirmed;
     upload->left = left;

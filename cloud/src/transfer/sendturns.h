@@ -15,16 +15,19 @@ class SendTurns {
 public:
     static SendTurns& ofProcess();
 
-    // Returns whether the upload may send. `left` is how many bytes of the file, or of its part, the server still lacks.
-    // Call this several times a second until the upload ends, with the connection's flight at nowMs.
-    bool next(const void* upload, qint64 fileSize, qint64 left, const tcpstream::Flight& flight, qint64 nowMs);
+    // Returns whether the upload may send. The one that began first is first in line. It stays so when it has to connect
+    // again: a server that ends long requests would otherwise always end the one that is sending. `left` is how many bytes
+    // of the file, or of its part, the server still lacks. Call this several times a second until the upload ends, with
+    // the connection's flight at nowMs.
+    bool next(const void* upload, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
+              qint64 nowMs);
     void leave(const void* upload);  // does nothing if the upload isn't known
 
 private:
     static constexpr int Unlimited = 1000;
     struct Upload {
         const void* id;
-        qint64 fileSize, left;
+        qint64 begunAt, fileSize, left;
         tcpstream::Flight flight;
         bool isSending = true;
     };

@@ -138,4 +138,18 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);
 }
+
+TEST(Upload, TellsThatTheFileWasSavedWhileItWaited) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1_MiB));
+    const Cloud::Upload task = kit.cloud.newUpload(1_MiB);
+    auto others = std::make_unique<OtherUploads>();
+    SocketExchange::setTiming({500, 1});
+    FileUploader uploader(task.addresses[0], kit.path("a"), 1_MiB, nullptr);
+    QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&] {
+        if (others) writeFile(kit.path("a"), noise(100'000));
+        others.reset();
+    });
+    EXPECT_EQ(upload(uploader).code, TransferResult::LocalFileChanged);
+}
 }  // namespace

@@ -159,7 +159,8 @@ qint64 FileUploader::uploadNextChunk() {
     }
     if (count == Connection::FileFailed) {
         CLOUD_LOG(level::critical) << describe() << " read file failed or eof unexpected, fileSize = " << m_file.size();
-        closeSocket(End::Given, TransferResult::LocalFileUnreadable);
+        const bool hasChanged = fileStamp(m_filePath) != *m_stamp;  // a program may have saved it, shorter than before
+        closeSocket(End::Given, hasChanged ? TransferResult::LocalFileChanged : TransferResult::LocalFileUnreadable);
     } else if (count == Connection::Ended) {
         closeAfterWriting();
     } else {

@@ -99,7 +99,7 @@ public:
     OtherUploads() {
         const qint64 now = steadyMs();
         for (qint64 ms = -5000; ms < 0; ms += 250)
-            for (const char& id : m_ids) m_turns.next(&id, 0, 1, 1_GiB, {1, 1000, 10, 0}, now + ms);
+            for (const char& id : m_ids) m_turns.next(&id, now - 5000, 1, 1_GiB, {1, 1000, 10, 0}, now + ms);
     }
     ~OtherUploads() {
         for (const char& id : m_ids) m_turns.leave(&id);

@@ -31,7 +31,7 @@ public:
                  QObject* parent = nullptr);
     ~FileUploader() override;
 
-    void startUpload() { start(); }  // sends a PUT with the usual headers
+    void startUpload() { startUpload(PUT, {}); }  // sends the usual headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
     // True when the last byte has left this computer, so that a stop can't keep it back. Call this on the uploader's

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QThread>
+
 #include "base/steadyms.h"
 #include "cloud/src/transfer/sendturns.h"
 #include "exchanges.h"
@@ -98,8 +100,8 @@ class OtherUploads {
 public:
     OtherUploads() {
         const qint64 now = steadyMs();
-        for (qint64 ms = -5000; ms < 0; ms += 250)
-            for (const char& id : m_ids) m_turns.next(&id, now - 5000, 1, 1_GiB, {1, 1000, 10, 0}, now + ms);
+        for (qint64 ms = 0; ms < 30'000; ms += 250)
+            for (const char& id : m_ids) m_turns.next(&id, 1, 1, 1_GiB, {1, 1000, 10, 100 * ms}, now + ms);
     }
     ~OtherUploads() {
         for (const char& id : m_ids) m_turns.leave(&id);
@@ -118,25 +120,45 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
     const Cloud::Upload task = kit.cloud.newUpload(local.size());
     for (const bool isStopped : {true, false}) {
         auto others = std::make_unique<OtherUploads>();
-        QElapsedTimer timer;
+        QElapsedTimer timer, sinceCut;
         timer.start();
-        const auto hasWaited = [&] { return timer.hasExpired(1500); };
+        sinceCut.start();
+        const auto hasWaited = [&] { return timer.hasExpired(2000); };
         int cuts = 0;
-        FileUploader uploader(task.addresses[0], kit.path("a"), local.size(), [&] { return isStopped && hasWaited(); });
+        FileUploader uploader(task.addresses[0], kit.path("a"), 0, local.size() - 1,
+                              [&] { return isStopped && hasWaited(); });
         QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {
             if (!others) return;
-            EXPECT_LT(bytes, local.size() / 2);
-            kit.cloud.dropConnections();
-            ++cuts;
+            EXPECT_EQ(bytes, 0) << "a sign of life is no progress";
             if (hasWaited()) others.reset();
+            if (!sinceCut.hasExpired(600)) return;
+            kit.cloud.dropConnections();
+            sinceCut.start();
+            ++cuts;
         });
         EXPECT_EQ(upload(uploader).code, isStopped ? TransferResult::StopRequested : 0);
         EXPECT_TRUE(hasWaited());
-        EXPECT_LT(timer.elapsed(), 3000);
+        EXPECT_LT(timer.elapsed(), 3500);
         EXPECT_GE(cuts, 3) << "in its turn, it would be given up after so many";
     }
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);
+}
+
+// A server that takes the file, but never confirms it, must not get it again and again.
+TEST(Upload, IsGivenUpIfItIsCutAfterItsLastByteWhileOthersSend) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1_MiB));
+    const Cloud::Upload task = kit.cloud.newUpload(1_MiB);
+    std::atomic<int> cuts{0};
+    kit.cloud.after({"/upload", "PUT", 1, Requests::Always}, [&] {
+        const OtherUploads others;
+        QThread::msleep(600);
+        kit.cloud.dropConnections();
+        ++cuts;
+    });
+    FileUploader uploader(task.addresses[0], kit.path("a"), 1_MiB, [&] { return cuts > 5; });
+    EXPECT_EQ(upload(uploader).code, TransferResult::NetworkFailure);
 }
 
 TEST(Upload, TellsThatTheFileWasSavedWhileItWaited) {

@@ -114,10 +114,11 @@ private:
 
 TEST(Upload, StaysAliveUntilItIsItsTurn) {
     TransferKit kit;
-    const QByteArray local = noise(1_MiB);
+    const QByteArray local = noise(2_MiB);
     writeFile(kit.path("a"), local);
     SocketExchange::setTiming({500, 1});  // gives up after half a second of silence
     const Cloud::Upload task = kit.cloud.newUpload(local.size());
+    kit.cloud.fail(504, {{}, "PUT", 1, 4});  // as gateways do that end long requests
     for (const bool isStopped : {true, false}) {
         auto others = std::make_unique<OtherUploads>();
         QElapsedTimer timer, sinceCut;

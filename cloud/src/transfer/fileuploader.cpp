@@ -172,7 +172,10 @@ void FileUploader::onHeader() {
     m_answerText.clear();
     m_sinceAnswer.start();
     const int status = answer().status();
-    if (status != 200 && status != 206) closeSocket(End::Status, status);
+    if (status == 200 || status == 206) return;
+    // Some gateways end each long request with 504. While the upload only waits, this is no failure of the service.
+    const bool hasWaitedTooLong = status == 504 && !m_isItsTurn;
+    closeSocket(End::Status, hasWaitedTooLong ? int(TransferResult::RequestTimeout) : status);
 }
 
 // Reads the body of the answer. It may contain an error even if the status is good. When all of it has been read, the

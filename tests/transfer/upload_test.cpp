@@ -119,8 +119,11 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
     SocketExchange::setTiming({500, 1});  // gives up after half a second of silence
     const Cloud::Upload task = kit.cloud.newUpload(local.size());
     kit.cloud.fail(504, {{}, "PUT", 1, 4});  // as gateways do that end long requests
+    std::atomic<bool> isItsTurn{false}, hasBegunInTurn{false};
+    kit.cloud.before({{}, "PUT", 1, Requests::Always}, [&] { hasBegunInTurn = isItsTurn.load(); });
     for (const bool isStopped : {true, false}) {
         auto others = std::make_unique<OtherUploads>();
+        isItsTurn = false;
         QElapsedTimer timer, sinceCut;
         timer.start();
         sinceCut.start();
@@ -131,7 +134,10 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
         QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {
             if (!others) return;
             EXPECT_EQ(bytes, 0) << "a sign of life is no progress";
-            if (hasWaited()) others.reset();
+            if (hasWaited()) {
+                others.reset();
+                isItsTurn = true;
+            }
             if (!sinceCut.hasExpired(600)) return;
             kit.cloud.dropConnections();
             sinceCut.start();
@@ -142,6 +148,7 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
         EXPECT_LT(timer.elapsed(), 3500);
         EXPECT_GE(cuts, 3) << "in its turn, it would be given up after so many";
     }
+    EXPECT_TRUE(hasBegunInTurn) << "otherwise a gateway's time is nearly over when the bytes begin to flow";
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);
 }

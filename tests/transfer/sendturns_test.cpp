@@ -150,7 +150,7 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
         {"whole films, the line is weak at first", {4, 300 * MB, 4, false, 600}, {6000, 50, Never, 0, 20'000}},
         {"whole films, far away", {4, 1000 * MB, 4, false, 20'000}, {60'000, 200}},
         {"each connection is slow, beside a film",
-         {36, 5 * MB, 3, false, 100},
+         {48, 5 * MB, 4, false, 100},
          {1250, 50},
          {1, 300 * MB, 1, false, 100}},
         {"far away, beside a near server that is slow",

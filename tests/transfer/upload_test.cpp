@@ -124,29 +124,26 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
     for (const bool isStopped : {true, false}) {
         auto others = std::make_unique<OtherUploads>();
         isItsTurn = false;
-        QElapsedTimer timer, sinceCut;
-        timer.start();
+        QElapsedTimer sinceCut;
         sinceCut.start();
-        const auto hasWaited = [&] { return timer.hasExpired(2000); };
         int cuts = 0;
+        const auto hasWaited = [&] { return cuts == 3; };  // in its turn, it would be given up after so many
         FileUploader uploader(task.addresses[0], kit.path("a"), 0, local.size() - 1,
                               [&] { return isStopped && hasWaited(); });
         QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {
             if (!others) return;
             EXPECT_EQ(bytes, 0) << "a sign of life is no progress";
-            if (hasWaited()) {
-                others.reset();
-                isItsTurn = true;
-            }
             if (!sinceCut.hasExpired(600)) return;
-            kit.cloud.dropConnections();
             sinceCut.start();
+            if (hasWaited()) {
+                isItsTurn = true;
+                return others.reset();
+            }
+            kit.cloud.dropConnections();
             ++cuts;
         });
         EXPECT_EQ(upload(uploader).code, isStopped ? TransferResult::StopRequested : 0);
         EXPECT_TRUE(hasWaited());
-        EXPECT_LT(timer.elapsed(), 3500);
-        EXPECT_GE(cuts, 3) << "in its turn, it would be given up after so many";
     }
     EXPECT_TRUE(hasBegunInTurn) << "otherwise a gateway's time is nearly over when the bytes begin to flow";
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));

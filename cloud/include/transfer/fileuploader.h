@@ -87,9 +87,9 @@ private:
     std::unique_ptr<FileStamp> m_stamp;  // of the file when it was opened
     qint64 m_sent = 0;                   // body bytes given to the connection in this attempt
     qint64 m_reported = 0;
-    qint64 m_begunAt = 0;          // a steadyMs()
-    bool m_isItsTurn = false;      // if not, it only keeps its connection alive
-    bool m_wasCutWaiting = false;  // true if the last attempt was ended before its turn
+    qint64 m_begunAt = 0;      // a steadyMs()
+    bool m_isItsTurn = false;  // if not, it only keeps its connection alive
+    bool m_wasEnded = false;   // true if the line or the server has ended an attempt
     QElapsedTimer m_sinceWrite;
     QByteArray m_answerText;      // the answer's body, as far as it has arrived
     QElapsedTimer m_sinceAnswer;  // since the answer's latest bytes

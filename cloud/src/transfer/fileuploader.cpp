@@ -214,9 +214,9 @@ void FileUploader::takeTurn() {
     const bool isNext = m_part.size <= largestQuickSend ||
                         SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
                                                     connection().flight(), steadyMs());
-    // The server, or a gateway, has ended such a long request before. So this one would hardly get its bytes through.
-    const bool hasBegunTooEarly = m_wasCutWaiting && !m_isItsTurn && m_sent > 0 && m_sent <= largestQuickSend;
-    if (isNext && hasBegunTooEarly) return closeSocket(End::Again);
+    // Some servers and gateways end each long request. One that has waited would hardly get its bytes through.
+    const bool hasWaitedLong = !m_isItsTurn && m_sent > 2 * signOfLife && m_sent <= largestQuickSend;
+    if (isNext && hasWaitedLong && m_wasEnded) return closeSocket(End::Again);
     const bool onlyAwaitsAnswer = m_sent == m_part.size;
     m_isItsTurn = isNext || onlyAwaitsAnswer;
     if (onlyAwaitsAnswer) return;
@@ -250,7 +250,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 
 int FileUploader::onAttemptEnded(End end) {
     SendTurns::ofProcess().leave(this);
-    m_wasCutWaiting = !m_isItsTurn && end != End::Again;
+    if (end != End::Again) m_wasEnded = true;
     if (!m_isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     m_sent = 0;

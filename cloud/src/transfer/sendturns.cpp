@@ -82,7 +82,7 @@ void SendTurns::measure(qint64 nowMs) {
     const int former = m_most;
     // With fewer uploads, a full line stays about as fast. If the server limits each connection, each keeps its speed
     // instead. This looks which of the two is nearer.
-    const double fewer = std::min(double(sending) / m_sendingBefore, 0.9);
+    const double fewer = std::min(double(sending) / m_sendingBefore, 0.8);
     const bool isSlower = m_speed < std::exchange(m_speedBefore, 0) * std::sqrt(fewer);
     if (queueMs > LongQueueMs && isSlower) {
         // Bytes don't queue up before the line, but at the server, which limits each connection.

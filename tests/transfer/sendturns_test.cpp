@@ -51,12 +51,12 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
     double roundTripMs = line.roundTripMs;  // of the whole line
     SendTurns turns;
     std::list<Upload> uploads;
-    qint64 now = 0;
+    qint64 now = 0, begun = 0;
     for (; now < mostMs && files.count + files.present > 0; now += tick) {
         for (Files* kind : {&others, &files})
             for (; now >= kind->begin && kind->count > 0 && kind->present < kind->atATime;
                  --kind->count, ++kind->present)
-                uploads.push_back({kind, now, now + openingMs});
+                uploads.push_back({kind, ++begun, now + openingMs});
         const bool areCut = now > 0 && now % line.msBetweenCuts == 0;
         const bool isDown = now >= line.msBetweenCuts && now % line.msBetweenCuts < line.cutMs;
         double wanted = 1;

@@ -249,7 +249,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 }
 
 int FileUploader::onAttemptEnded(End end) {
-    SendTurns::ofProcess().leave(this);
+    SendTurns::ofProcess().interrupt(this);
     if (end != End::Again) m_wasEnded = true;
     if (!m_isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
@@ -277,7 +277,10 @@ void FileUploader::report(qint64 bytes) {
     emit bytesWritten(bytes);
 }
 
-void FileUploader::onOutcome() { m_file.close(); }
+void FileUploader::onOutcome() {
+    SendTurns::ofProcess().leave(this);
+    m_file.close();
+}
 
 bool FileUploader::moveToOtherAddress() {
     if (!m_usesCdn) return false;

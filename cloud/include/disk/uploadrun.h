@@ -81,5 +81,6 @@ private:
     bool isOnlyTouched();
 
     int m_tries = 1;
+    qint64 m_sendingSince = 0;  // a steadyMs(); 0: hasn't begun to send
     bool m_leavesBytes = false;
 };

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "base/log.h"
+#include "base/steadyms.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
@@ -130,7 +131,6 @@ qint64 UploadRun::go() {
     takeOverStopped();
     m_file->calcMd5Progress = 0;
     qint64 code = task::Ok;
-    bool hasExpired = false;
     for (m_tries = 1; m_tries <= MostAttempts; ++m_tries) {
         m_file->speed = 0;
         m_file->settransferStartTime({});
@@ -142,8 +142,6 @@ qint64 UploadRun::go() {
         }
         if (m_isStale && saysForgotten(code)) continue;
         if (m_hasAskedInVain || code == task::ParentNotRepaired || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
-        // The address may have expired while the upload waited for its turn to send. This costs no try, but only once.
-        if (code == result::UrlExpired && !std::exchange(hasExpired, true)) --m_tries;
         if (!repeatsCreation()) NetClient::pause(PauseMs);
     }
     m_file->speed = 0;
@@ -320,7 +318,10 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
         report();
     });
     timer.start(ReportIntervalMs);
+    if (m_sendingSince == 0) m_sendingSince = steadyMs();
+    uploader.setBegunAt(m_sendingSince);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
+    if (uploader.hasAddressExpired()) --m_tries;  // it may have waited long for its turn to send
     return code == task::Ok && hasChanged() ? result::FileChanged : code;
 }

@@ -81,7 +81,7 @@ FileUploader::~FileUploader() { SendTurns::ofProcess().leave(this); }
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     m_method = newMethod;
     m_headers = newHeaders;
-    m_begunAt = steadyMs();
+    if (m_begunAt == 0) m_begunAt = steadyMs();
     start();
 }
 
@@ -173,6 +173,7 @@ void FileUploader::onHeader() {
     m_sinceAnswer.start();
     const int status = answer().status();
     if (status == 200 || status == 206) return;
+    m_hasAddressExpired = status == 403 && m_wasEnded;
     // Some gateways end each long request with 504. While the upload only waits, this is no failure of the service.
     const bool hasWaitedTooLong = status == 504 && !m_isItsTurn;
     closeSocket(End::Status, hasWaitedTooLong ? int(TransferResult::RequestTimeout) : status);

@@ -174,8 +174,8 @@ void FileUploader::onHeader() {
     const int status = answer().status();
     if (status == 200 || status == 206) return;
     m_hasAddressExpired = status == 403 && m_wasEnded;
-    // Some gateways end each long request with 504. While the upload only waits, this is no failure of the service.
-    const bool hasWaitedTooLong = status == 504 && !m_isItsTurn;
+    // Some gateways end each long request with 502 or 504. While the upload only waits, this is no failure of the service.
+    const bool hasWaitedTooLong = status >= 500 && !m_isItsTurn;
     closeSocket(End::Status, hasWaitedTooLong ? int(TransferResult::RequestTimeout) : status);
 }
 

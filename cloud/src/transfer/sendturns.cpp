@@ -40,7 +40,7 @@ bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 lef
         m_uploads.insert(later, {id, begunAt, fileSize, left, flight});
     }
     const auto upload = find(id);
-    m_moved += flight.confirmed - std::exchange(upload->flight, flight).confirmed;
+    m_moved += std::max<qint64>(flight.confirmed - std::exchange(upload->flight, flight).confirmed, 0);
     upload->left = left;
     if (nowMs - m_since >= MeasureMs) measure(nowMs);
 
@@ -58,7 +58,10 @@ void SendTurns::interrupt(const void* id) {
     const auto upload = find(id);
     if (upload == m_uploads.end()) return;
     upload->isSending = false;
-    upload->flight.bytes = upload->flight.confirmed = 0;
+    upload->left = upload->fileSize;
+    upload->flight.bytes = 0;
+    // The next connection may have sent other files before. This keeps next() from counting their bytes.
+    upload->flight.confirmed = std::numeric_limits<qint64>::max();
 }
 
 void SendTurns::leave(const void* id) {

@@ -96,7 +96,7 @@ private:
     bool m_isItsTurn = false;  // if not, it only keeps its connection alive
     bool m_wasEnded = false;   // true if the line or the server has ended an attempt
     bool m_hasAddressExpired = false;
-    QElapsedTimer m_sinceWrite;
-    QByteArray m_answerText;      // the answer's body, as far as it has arrived
-    QElapsedTimer m_sinceAnswer;  // since the answer's latest bytes
+    QElapsedTimer m_sinceTurn, m_sinceWrite;  // since it last had its turn; since the latest bytes were written
+    QByteArray m_answerText;                  // the answer's body, as far as it has arrived
+    QElapsedTimer m_sinceAnswer;              // since the answer's latest bytes
 };

@@ -211,13 +211,14 @@ void FileUploader::onTick() {
 }
 
 void FileUploader::takeTurn() {
+    if (m_isItsTurn || m_sent == 0) m_sinceTurn.start();
     // Small files are sent at once, most of them by quickSend().
     const bool isNext = m_part.size <= largestQuickSend ||
                         SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
                                                     connection().flight(), steadyMs());
     // Some servers and gateways end each long request. One that has waited would hardly get its bytes through.
-    const bool hasWaitedLong = !m_isItsTurn && m_sent > 2 * signOfLife && m_sent <= largestQuickSend;
-    if (isNext && hasWaitedLong && m_wasEnded) return closeSocket(End::Again);
+    const bool hasWaitedLong = m_sinceTurn.hasExpired(pauses().inactivityMs / 6);
+    if (isNext && hasWaitedLong && m_wasEnded && m_sent < m_part.size / 4) return closeSocket(End::Again);
     const bool onlyAwaitsAnswer = m_sent == m_part.size;
     m_isItsTurn = isNext || onlyAwaitsAnswer;
     if (onlyAwaitsAnswer) return;

@@ -438,6 +438,21 @@ TEST_F(HostFiles, TheClassicTreeFindsAllFilesAlthoughTheServiceVanishesMeanwhile
     EXPECT_TRUE(service.drive().has("tree/one/file") && service.drive().has("tree/two/file"));
 }
 
+// When the service is back, a second request for the whole folder would upload the stopped file, too.
+TEST_F(HostFiles, TheClassicTreeUploadsNothingThatWasStoppedWhileTheServiceWasAway) {
+    write("tree/first", "text");
+    write("tree/below/second", "text");
+    service.before({"/ICatalog"}, [this] { service.cutAfter(0, {"/", {}, 1, Requests::Always}); });
+    QProcess put;
+    start(put, {"--space", "classic", "put", "tree"}, config);
+    awaitOutage(put);
+    EXPECT_EQ(host({"stop", "first"}).code, 0);
+    service.clearFaults();
+    EXPECT_NE(finish(put).code, 0);
+    EXPECT_FALSE(service.drive().has("tree/first"));
+    EXPECT_TRUE(service.drive().has("tree/below/second"));
+}
+
 // When a file has arrived, the service is asked for its name in the cloud, and may have fallen silent by then.
 TEST_F(HostFiles, OtherTerminalsAndCtrlCAreHeardWhileTheServiceIsSilent) {
     std::promise<void> isAsked, mayAnswer;

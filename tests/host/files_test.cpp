@@ -473,6 +473,15 @@ TEST_F(HostFiles, OtherTerminalsAndCtrlCAreHeardWhileTheServiceIsSilent) {
     EXPECT_TRUE(outcome.output.contains("uploaded   note")) << outcome.output.toStdString();
 }
 
+TEST_F(HostFiles, EachUploadIsReportedAlthoughTheLoginEnds) {
+    service.before({"/file/checkExists"}, [this] {
+        service.refuse("01000001", {"/user/login", {}, 1, Requests::Always});
+        service.endLogins();
+    });
+    const QString said = host({"put", write("one", "1"), write("two", "2"), "/"}).output;
+    EXPECT_TRUE(said.contains("uploaded   one") && said.contains("uploaded   two")) << said.toStdString();
+}
+
 // Because of new permissions, the second "put" looks at all files again, and is killed meanwhile. The next one must
 // still name the file that was deleted in the cloud.
 TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {

@@ -51,7 +51,7 @@ QString askAccount() {
 }
 
 Failure describe(const AccountLogin::LoginResult& result) {
-    if (result.unreachable) {
+    if (result.undecided) {  // no answer came, or only the error page of a gateway
         return {Failure::ServiceUnreachable, "The service can't be reached: " + result.message};
     }
     if (result.getNumCode() == AccountLogin::WrongPassword)

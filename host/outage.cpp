@@ -2,14 +2,12 @@
 
 #include "base/async/asynop.h"
 #include "base/results.h"
-#include "base/text/errorcodemanagement.h"
 #include "cache/taskkeys.h"
 #include "host/failure.h"
 #include "host/login.h"
 #include "host/terminal.h"
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
-#include "net/pds/cloudpdsnet.h"
 
 namespace {
 constexpr int LookEveryMs = 1000;
@@ -19,20 +17,16 @@ constexpr qint64 LongestOutageMs = 24 * 3600 * 1000;
 // and no more bytes arrive.
 constexpr int MostTries = 3;
 
-// Lists the top of the personal disk, because that changes nothing. A gateway may have an error page for each listing,
-// although the service answers all else. So after such a page, asks for a name, too.
+// Lists the top of the personal disk, because that changes nothing. If the service answers everything except listings,
+// this returns false, so that downloads of folders wait.
 bool isServiceThere(const QString& account) {
-    const auto net = CloudNetFactory::pdsCreate(account, PersonalSpace, {}).staticCast<CloudPDSNet>();
+    const auto net = CloudNetFactory::pdsCreate(account, PersonalSpace, {});
     if (!net) return true;  // the login has ended: waiting doesn't help
     CloudContentReqBase top;
     top.catalogID = "/";
     QVector<CloudFileBasePtr> entries;
     QString nextPage;
-    const qint64 code = net->batchGetDownloadUrl(top, entries, nextPage);
-    if (!Failure::isUnanswered(code)) return true;
-    bool exists = false;
-    return !result::isUnreachable(code) &&
-           !Failure::isUnanswered(net->checkExits(top.catalogID, "name", {}, exists, nullptr, nullptr));
+    return !Failure::isUnanswered(net->batchGetDownloadUrl(top, entries, nextPage));
 }
 }  // namespace
 

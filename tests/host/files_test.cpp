@@ -408,7 +408,7 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     write("tree/ ", "text");
     EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
     QFile::remove(path("tree/ "));
-    service.fail(503, {"/file/list", {}, 1, Requests::Always});  // all else is answered, so waiting is useless
+    service.refuse("01000001", {"/file/list", {}, 1, Requests::Always});
     const Outcome outcome = host({"put", "tree"});
     EXPECT_NE(outcome.code, 0);
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
@@ -430,6 +430,18 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughTheServiceVanishesInThe
     EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
     QFile::remove(path("tree/ "));
     succeedAcrossOutage({"put", "tree"}, {"/file/list"});
+}
+TEST_F(HostFiles, AFolderIsDownloadedAlthoughOnlyListingsFailForAWhile) {
+    write("tree/file", "text");
+    succeed({"put", "tree"});
+    QDir().mkpath(path("back"));
+    service.fail(503, {"/file/list", {}, 2, Requests::Always});  // the first one finds the folder
+    QProcess get;
+    start(get, {"get", "tree", "back"}, config);
+    awaitOutage(get);
+    service.clearFaults();
+    EXPECT_EQ(finish(get).code, 0);
+    EXPECT_EQ(localTree(path("back/tree")), localTree(path("tree")));
 }
 TEST_F(HostFiles, TheClassicTreeFindsAllFilesAlthoughTheServiceVanishesMeanwhile) {
     write("tree/one/file", "text");

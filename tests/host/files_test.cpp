@@ -408,7 +408,7 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     write("tree/ ", "text");
     EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
     QFile::remove(path("tree/ "));
-    service.refuse("01000001", {"/file/list", {}, 1, Requests::Always});
+    service.fail(503, {"/file/list", {}, 1, Requests::Always});  // all else is answered, so waiting is useless
     const Outcome outcome = host({"put", "tree"});
     EXPECT_NE(outcome.code, 0);
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();

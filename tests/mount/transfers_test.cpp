@@ -175,6 +175,35 @@ TEST_F(MountTransfers, FilesOfAKilledProcessAreSearchedForTogether) {
     EXPECT_EQ(service.requests("/file/list"), 1);
 }
 
+// In an earlier process, the user has stopped a film at its last byte, but the service has stored it all the same. When
+// they request it again, it mustn't come twice. But if they have edited it since, the new version has to come.
+TEST_F(MountTransfers, AFileThatCameAfterItsStopComesOnceAfterARestart) {
+    for (const bool isEdited : {false, true}) {
+        SCOPED_TRACE(isEdited);
+        const QString name = isEdited ? "edited" : "film";
+        const auto sent = addUpload(put("sent/" + name, name.toUtf8())).staticCast<CloudFile>();
+        ASSERT_EQ(disk().uploadEx(sent->id), 0);
+        const QString path = put(name, name.toUtf8());
+        const CloudFileBasePtr stopped = addUpload(path);
+        keepFacts(cache(), stopped,
+                  {{CloudDiskDb::taskId, sent->gettaskId()},
+                   {CloudDiskDb::sid, sent->getsid()},
+                   {CloudDiskDb::HASH, sent->getHASH()},
+                   {CloudDiskDb::askedAt, sent->askedAt.loadAcquire()}});
+        stopped->currentSize = stopped->size.loadAcquire();
+        cache().book().stop({stopped->getlsid()});
+        cache().deleteDB(sent->id);
+        cache().refreshAccount(User, Cloud::Account);
+        if (isEdited) put(name, "new version");
+        const size_t before = service.mounted().tree().size();
+        ASSERT_EQ(disk().uploadEx(addUpload(path)->id), 0);
+        EXPECT_EQ(service.mounted().tree().size(), before + isEdited);
+        EXPECT_EQ(service.mounted().read(name), name.toUtf8());
+        cache().refreshAccount(User, Cloud::Account);
+        EXPECT_FALSE(cache().at(stopped->getlsid()));
+    }
+}
+
 TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
     for (const bool isRestarted : {false, true}) {
         SCOPED_TRACE(isRestarted);

@@ -4,11 +4,13 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
+#include "cache/remotefile.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
 #include "db/clouddisktables.h"
 #include "disk/partialfiles.h"
+#include "disk/uploadrun.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "net/businesstype.h"
 
@@ -64,6 +66,14 @@ bool isForCallers(CloudDiskDb::Field field) {
 bool hasEnded(const CloudFileBase& task) {
     return task::isOver(task.status) ||
            (task::state(task.status) == State::Held && (task.error || task.status2 == STAGE_PARTLY));
+}
+
+// Returns whether the service may store the file although the user has stopped its upload: all bytes had been sent.
+bool mayComeAfterStop(const FilePtr& task) {
+    const auto file = task.dynamicCast<CloudFile>();
+    return file && directionOf(*file) == Direction::Up && task::state(file->status) == State::Stopped &&
+           !task::hasArrived(file->status2) && remote::hasUploadId(*file) && file->currentSize >= file->size &&
+           file->getplsid().isEmpty();
 }
 
 }  // namespace
@@ -317,7 +327,12 @@ bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int&
 
 // ---- deleting ----
 
-void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
+void CloudMountCache::deleteAll(const QVector<FilePtr>& all) {
+    // The service would store the file a second time if the user requested it again. So its task stays until then, and
+    // the new one takes it over (UploadRun::takeOverStopped()).
+    for (const FilePtr& task : filtered(all, mayComeAfterStop))
+        UploadRun::rememberStopped(*this, task.staticCast<CloudFile>());
+    const QVector<FilePtr> tasks = filtered(all, [](const FilePtr& task) { return !mayComeAfterStop(task); });
     forgetSlicesLater(tasks);
     removeAll(lsidsOf(tasks));
 }

@@ -24,7 +24,7 @@ public:
     bool hostsBeginTransfers    = on(no,   yes,     no);   // without a queue
 
     bool listsFiles             = on(no,   yes,     yes);  // each by itself, and folders only if they have failed
-    bool uploadsClearedAgain    = on(no,   yes,     no);   // finished files, if their folder vanishes at the service
+    bool sendsClearedAgain      = on(no,   yes,     no);   // cleared files, if their folder vanishes at the service
     bool trustsFolderSizes      = on(yes,  no,      yes);  // that the service and the folder's row tell
     bool foldersCountForLimit   = on(yes,  no,      yes);  // of downloads
 

@@ -175,32 +175,31 @@ TEST_F(MountTransfers, FilesOfAKilledProcessAreSearchedForTogether) {
     EXPECT_EQ(service.requests("/file/list"), 1);
 }
 
-// In an earlier process, the user has stopped a film at its last byte, but the service has stored it all the same. When
-// they request it again, it mustn't come twice. But if they have edited it since, the new version has to come.
+// The user stops a film while the service completes it, and the answer gets lost. When they request it again in a later
+// process, it mustn't come twice. But if they have edited it since, the new version has to come.
 TEST_F(MountTransfers, AFileThatCameAfterItsStopComesOnceAfterARestart) {
     for (const bool isEdited : {false, true}) {
         SCOPED_TRACE(isEdited);
-        const QString name = isEdited ? "edited" : "film";
-        const auto sent = addUpload(put("sent/" + name, name.toUtf8())).staticCast<CloudFile>();
-        ASSERT_EQ(disk().uploadEx(sent->id), 0);
-        const QString path = put(name, name.toUtf8());
-        const CloudFileBasePtr stopped = addUpload(path);
-        keepFacts(cache(), stopped,
-                  {{CloudDiskDb::taskId, sent->gettaskId()},
-                   {CloudDiskDb::sid, sent->getsid()},
-                   {CloudDiskDb::HASH, sent->getHASH()},
-                   {CloudDiskDb::askedAt, sent->askedAt.loadAcquire()}});
-        stopped->currentSize = stopped->size.loadAcquire();
-        cache().book().stop({stopped->getlsid()});
-        cache().deleteDB(sent->id);
+        const QString name = isEdited ? "edited" : "film", path = dir.filePath("later/" + name);
+        const QByteArray film = noise(1_MiB, 1 + isEdited);
+        const CloudFileBasePtr stopped = addUpload(put("before/" + name, film));
+        service.before({"omplete"}, [&] { cache().book().stop({stopped->getlsid()}); });
+        service.loseAnswer({"omplete", {}, 1, Requests::Always});
+        disk().uploadEx(stopped->id);
+        service.clearFaults();
+        const size_t sent = service.mounted().tree().size();
+        ASSERT_EQ(service.mounted().read(name), film);
+        // Only this process knows the upload by its old path. So with a new one, it is as unknown as after a restart.
+        ASSERT_TRUE(QDir(dir.path()).rename("before", "later"));
+        keepFacts(cache(), stopped, {{CloudDiskDb::localPath, path}});
         cache().refreshAccount(User, Cloud::Account);
-        if (isEdited) put(name, "new version");
-        const size_t before = service.mounted().tree().size();
+        if (isEdited) put("later/" + name, "new version");
         ASSERT_EQ(disk().uploadEx(addUpload(path)->id), 0);
-        EXPECT_EQ(service.mounted().tree().size(), before + isEdited);
-        EXPECT_EQ(service.mounted().read(name), name.toUtf8());
+        EXPECT_EQ(service.mounted().tree().size(), sent + isEdited);
+        EXPECT_EQ(service.mounted().read(name), film);
         cache().refreshAccount(User, Cloud::Account);
         EXPECT_FALSE(cache().at(stopped->getlsid()));
+        QDir(dir.filePath("later")).removeRecursively();
     }
 }
 

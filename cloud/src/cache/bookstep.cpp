@@ -675,7 +675,6 @@ void TaskBook::Step::cancel(Entry& named) {
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
         set(e, State::Stopped);
-        if (!e.folder) due(e, {CloudDiskDb::currentSize}, false);  // tells whether all bytes were sent
         setPausedFolder(e, false);
         core.askedScans.remove(e.lsid);
         revoke(e.lsid);

@@ -68,7 +68,8 @@ bool hasEnded(const CloudFileBase& task) {
            (task::state(task.status) == State::Held && (task.error || task.status2 == STAGE_PARTLY));
 }
 
-// Returns whether the service may store the file although the user has stopped its upload: all bytes had been sent.
+// Returns whether this is a single file whose upload the user has stopped after its last byte. The service may store it
+// all the same.
 bool mayComeAfterStop(const FilePtr& task) {
     const auto file = task.dynamicCast<CloudFile>();
     return file && directionOf(*file) == Direction::Up && task::state(file->status) == State::Stopped &&
@@ -327,14 +328,18 @@ bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int&
 
 // ---- deleting ----
 
-void CloudMountCache::deleteAll(const QVector<FilePtr>& all) {
-    // The service would store the file a second time if the user requested it again. So its task stays until then, and
-    // the new one takes it over (UploadRun::takeOverStopped()).
-    for (const FilePtr& task : filtered(all, mayComeAfterStop))
-        UploadRun::rememberStopped(*this, task.staticCast<CloudFile>());
-    const QVector<FilePtr> tasks = filtered(all, [](const FilePtr& task) { return !mayComeAfterStop(task); });
+void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
     forgetSlicesLater(tasks);
-    removeAll(lsidsOf(tasks));
+    QVector<FilePtr> deletable;
+    for (const FilePtr& task : tasks) {
+        // The service would store the file a second time if the user requested it again. So its task stays until then,
+        // and the new one takes it over (UploadRun::takeOverStopped()).
+        if (mayComeAfterStop(task))
+            UploadRun::rememberStopped(*this, task.staticCast<CloudFile>());
+        else
+            deletable.append(task);
+    }
+    removeAll(lsidsOf(deletable));
 }
 
 void CloudMountCache::deleteDB(QVector<int> ids) {

@@ -29,8 +29,7 @@ bool isServiceThere(const QString& account, bool mayMissLists) {
     QString nextPage;
     if (!Failure::isUnanswered(net->batchGetDownloadUrl(top, entries, nextPage))) return true;
     bool exists = false;
-    return mayMissLists &&
-           !Failure::isUnanswered(net->checkExits(top.catalogID, "name", {}, exists, nullptr, nullptr));
+    return mayMissLists && !Failure::isUnanswered(net->checkExits(top.catalogID, "name", {}, exists, nullptr, nullptr));
 }
 }  // namespace
 

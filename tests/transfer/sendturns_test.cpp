@@ -27,6 +27,7 @@ struct Files {
     bool areParts = false;         // of one film
     double speed = double(Never);  // the server takes no more from a connection
     bool areOurs = true;           // if not, another program sends them
+    double awayMs = 0;             // a round trip to their server takes so much longer
     int present = 0;
     qint64 begin = 0;
 };
@@ -50,12 +51,12 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
     double roundTripMs = line.roundTripMs;  // of the whole line
     SendTurns turns;
     std::list<Upload> uploads;
-    qint64 now = 0;
+    qint64 now = 0, begun = 0;
     for (; now < mostMs && files.count + files.present > 0; now += tick) {
         for (Files* kind : {&others, &files})
             for (; now >= kind->begin && kind->count > 0 && kind->present < kind->atATime;
                  --kind->count, ++kind->present)
-                uploads.push_back({kind, now, now + openingMs});
+                uploads.push_back({kind, ++begun, now + openingMs});
         const bool areCut = now > 0 && now % line.msBetweenCuts == 0;
         const bool isDown = now >= line.msBetweenCuts && now % line.msBetweenCuts < line.cutMs;
         double wanted = 1;
@@ -64,7 +65,8 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
             const qint64 age = now - each.openAt;
             const double more = each.isItsTurn ? 2 * each.window : age > 0 && age % 5000 == 0 ? 3072 : 0;
             each.written = std::min(double(each.files->size), std::max(each.written, each.arrived + more));
-            each.wanted = each.written > each.arrived ? std::min(each.files->speed, each.window / line.roundTripMs) : 0;
+            const double tripMs = line.roundTripMs + each.files->awayMs;
+            each.wanted = each.written > each.arrived ? std::min(each.files->speed, each.window / tripMs) : 0;
             wanted += each.wanted;
         }
         const double share = isDown ? 0 : std::min(1., (now < line.weakMs ? 250 : line.speed) / wanted);
@@ -72,7 +74,8 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
         for (auto next = uploads.begin(); next != uploads.end();) {
             const auto upload = next++;
             Upload& each = *upload;
-            const double speed = share * each.wanted, ownTripMs = speed > 0 ? each.window / speed : roundTripMs;
+            const double awayMs = each.files->awayMs, speed = share * each.wanted;
+            const double ownTripMs = speed > 0 ? each.window / speed : roundTripMs + awayMs;
             const double flight = std::min(each.window, each.written - each.arrived);
             each.arrived = std::min(each.written, each.arrived + speed * tick);
             each.shortestMs = std::min(each.shortestMs, ownTripMs);
@@ -80,7 +83,7 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
             if (flight == 0) {
                 each.window = std::min(each.window, FirstWindow);
                 if (each.lostAt > 0) each.lostAt = now;
-            } else if (ownTripMs > line.roundTripMs + bufferMs) {
+            } else if (ownTripMs > line.roundTripMs + awayMs + bufferMs) {
                 each.window = std::max(0.7 * each.window, 3000.);
                 each.lostAt = now;
             } else if (flight == each.window && speed > 0) {
@@ -132,6 +135,7 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
         const char* what;
         Files files;
         Line line;
+        Files others = {};
     } cases[] = {
         {"fast", {200, 3 * MB, 20}, {120'000, 5}},
         {"far away", {200, 3 * MB, 20}, {120'000, 100}},
@@ -145,9 +149,19 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
          {12'000, 50, Never, 0, 60'000}},
         {"whole films, the line is weak at first", {4, 300 * MB, 4, false, 600}, {6000, 50, Never, 0, 20'000}},
         {"whole films, far away", {4, 1000 * MB, 4, false, 20'000}, {60'000, 200}},
+        {"each connection is slow, beside a film",
+         {48, 5 * MB, 4, false, 100},
+         {1250, 50},
+         {1, 300 * MB, 1, false, 100}},
+        {"far away, beside a near server that is slow",
+         {40, 5 * MB, 4, false, 50, true, 290},
+         {1250, 10},
+         {1, 300 * MB, 1, false, 20}},
     };
     for (const auto& test : cases)
-        EXPECT_LE(secondsToSend(test.files, test.line), 1.1 * secondsToSend(test.files, test.line, false)) << test.what;
+        EXPECT_LE(secondsToSend(test.files, test.line, true, test.others),
+                  1.1 * secondsToSend(test.files, test.line, false, test.others))
+            << test.what;
 }
 
 // The times are those that the line needs if each of the two kinds gets half of it.

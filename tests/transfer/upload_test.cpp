@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QThread>
+
 #include "base/steadyms.h"
 #include "cloud/src/transfer/sendturns.h"
 #include "exchanges.h"
@@ -98,8 +100,8 @@ class OtherUploads {
 public:
     OtherUploads() {
         const qint64 now = steadyMs();
-        for (qint64 ms = -5000; ms < 0; ms += 250)
-            for (const char& id : m_ids) m_turns.next(&id, 0, 1, 1_GiB, {1, 1000, 10, 0}, now + ms);
+        for (qint64 ms = 0; ms < 30'000; ms += 250)
+            for (const char& id : m_ids) m_turns.next(&id, 1, 1, 1_GiB, {1, 1000, 10, 100 * ms}, now + ms);
     }
     ~OtherUploads() {
         for (const char& id : m_ids) m_turns.leave(&id);
@@ -112,31 +114,56 @@ private:
 
 TEST(Upload, StaysAliveUntilItIsItsTurn) {
     TransferKit kit;
-    const QByteArray local = noise(1_MiB);
+    const QByteArray local = noise(2_MiB);
     writeFile(kit.path("a"), local);
     SocketExchange::setTiming({500, 1});  // gives up after half a second of silence
     const Cloud::Upload task = kit.cloud.newUpload(local.size());
+    kit.cloud.fail(504, {{}, "PUT", 1, 4});  // as gateways do that end long requests
+    std::atomic<bool> isItsTurn{false}, hasBegunInTurn{false};
+    kit.cloud.before({{}, "PUT", 1, Requests::Always}, [&] { hasBegunInTurn = isItsTurn.load(); });
     for (const bool isStopped : {true, false}) {
         auto others = std::make_unique<OtherUploads>();
-        QElapsedTimer timer;
-        timer.start();
-        const auto hasWaited = [&] { return timer.hasExpired(1500); };
+        isItsTurn = false;
+        QElapsedTimer sinceCut;
+        sinceCut.start();
         int cuts = 0;
-        FileUploader uploader(task.addresses[0], kit.path("a"), local.size(), [&] { return isStopped && hasWaited(); });
+        const auto hasWaited = [&] { return cuts == 3; };  // in its turn, it would be given up after so many
+        FileUploader uploader(task.addresses[0], kit.path("a"), 0, local.size() - 1,
+                              [&] { return isStopped && hasWaited(); });
         QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {
             if (!others) return;
-            EXPECT_LT(bytes, local.size() / 2);
+            EXPECT_EQ(bytes, 0) << "a sign of life is no progress";
+            if (!sinceCut.hasExpired(600)) return;
+            sinceCut.start();
+            if (hasWaited()) {
+                isItsTurn = true;
+                return others.reset();
+            }
             kit.cloud.dropConnections();
             ++cuts;
-            if (hasWaited()) others.reset();
         });
         EXPECT_EQ(upload(uploader).code, isStopped ? TransferResult::StopRequested : 0);
         EXPECT_TRUE(hasWaited());
-        EXPECT_LT(timer.elapsed(), 3000);
-        EXPECT_GE(cuts, 3) << "in its turn, it would be given up after so many";
     }
+    EXPECT_TRUE(hasBegunInTurn) << "otherwise a gateway's time is nearly over when the bytes begin to flow";
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);
+}
+
+// A server that takes the file, but never confirms it, must not get it again and again.
+TEST(Upload, IsGivenUpIfItIsCutAfterItsLastByteWhileOthersSend) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1_MiB));
+    const Cloud::Upload task = kit.cloud.newUpload(1_MiB);
+    std::atomic<int> cuts{0};
+    kit.cloud.after({"/upload", "PUT", 1, Requests::Always}, [&] {
+        const OtherUploads others;
+        QThread::msleep(600);
+        kit.cloud.dropConnections();
+        ++cuts;
+    });
+    FileUploader uploader(task.addresses[0], kit.path("a"), 1_MiB, [&] { return cuts > 5; });
+    EXPECT_EQ(upload(uploader).code, TransferResult::NetworkFailure);
 }
 
 TEST(Upload, TellsThatTheFileWasSavedWhileItWaited) {

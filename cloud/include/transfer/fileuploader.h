@@ -31,7 +31,7 @@ public:
                  QObject* parent = nullptr);
     ~FileUploader() override;
 
-    void startUpload() { start(); }  // sends a PUT with the usual headers
+    void startUpload() { startUpload(PUT, {}); }  // sends the usual headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
     // True when the last byte has left this computer, so that a stop can't keep it back. Call this on the uploader's
@@ -89,6 +89,7 @@ private:
     qint64 m_reported = 0;
     qint64 m_begunAt = 0;      // a steadyMs()
     bool m_isItsTurn = false;  // if not, it only keeps its connection alive
+    bool m_wasEnded = false;   // true if the line or the server has ended an attempt
     QElapsedTimer m_sinceWrite;
     QByteArray m_answerText;      // the answer's body, as far as it has arrived
     QElapsedTimer m_sinceAnswer;  // since the answer's latest bytes

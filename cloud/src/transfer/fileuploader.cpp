@@ -96,7 +96,6 @@ QString FileUploader::describe() const {
 
 int FileUploader::openLocalFile() {
     m_sent = 0;
-    m_sinceWrite.start();
     if (m_part.begin < 0 || m_part.size < 0) return TransferResult::Failed;
     m_file.close();
     if (!CXFileInfo::CXOpenFile(m_file, m_filePath, QIODevice::ReadOnly | QIODevice::Unbuffered)) {
@@ -173,7 +172,10 @@ void FileUploader::onHeader() {
     m_answerText.clear();
     m_sinceAnswer.start();
     const int status = answer().status();
-    if (status != 200 && status != 206) closeSocket(End::Status, status);
+    if (status == 200 || status == 206) return;
+    // Some gateways end each long request with 504. While the upload only waits, this is no failure of the service.
+    const bool hasWaitedTooLong = status == 504 && !m_isItsTurn;
+    closeSocket(End::Status, hasWaitedTooLong ? int(TransferResult::RequestTimeout) : status);
 }
 
 // Reads the body of the answer. It may contain an error even if the status is good. When all of it has been read, the
@@ -209,15 +211,23 @@ void FileUploader::onTick() {
 
 void FileUploader::takeTurn() {
     // Small files are sent at once, most of them by quickSend().
-    m_isItsTurn = m_part.size <= largestQuickSend ||
-                  SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
-                                              connection().flight(), steadyMs());
-    if (m_sent == m_part.size) return;
+    const bool isNext = m_part.size <= largestQuickSend ||
+                        SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
+                                                    connection().flight(), steadyMs());
+    // Some servers and gateways end each long request. One that has waited would hardly get its bytes through.
+    const bool hasWaitedLong = !m_isItsTurn && m_sent > 2 * signOfLife && m_sent <= largestQuickSend;
+    if (isNext && hasWaitedLong && m_wasEnded) return closeSocket(End::Again);
+    const bool onlyAwaitsAnswer = m_sent == m_part.size;
+    m_isItsTurn = isNext || onlyAwaitsAnswer;
+    if (onlyAwaitsAnswer) return;
     if (m_isItsTurn) connection().limitQueue();
     if (mayWrite()) notifyWhenWritable(true);
 }
 
-bool FileUploader::mayWrite() const { return m_isItsTurn || m_sinceWrite.hasExpired(pauses().inactivityMs / 12); }
+// The first bytes leave at once, together with the request's head: some servers wait for it only seconds.
+bool FileUploader::mayWrite() const {
+    return m_isItsTurn || m_sent == 0 || m_sinceWrite.hasExpired(pauses().inactivityMs / 12);
+}
 
 qint64 FileUploader::arrived() const { return qMax<qint64>(m_sent - connection().unsentBytes(), 0); }
 
@@ -240,6 +250,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 
 int FileUploader::onAttemptEnded(End end) {
     SendTurns::ofProcess().leave(this);
+    if (end != End::Again) m_wasEnded = true;
     if (!m_isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     m_sent = 0;
@@ -253,7 +264,11 @@ bool FileUploader::awaitsAnswer() const {
 }
 
 void FileUploader::reportProgress() {
-    if (isExchanging()) report(qMax(m_reported, arrived()));
+    if (!isExchanging()) return;
+    if (m_isItsTurn) return report(qMax(m_reported, arrived()));
+    // Signs of life are no progress: nothing is lost when they have to be sent again. But the caller may give up uploads
+    // that report nothing for minutes.
+    emit bytesWritten(m_reported);
 }
 
 void FileUploader::report(qint64 bytes) {

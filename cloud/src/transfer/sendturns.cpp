@@ -1,7 +1,9 @@
 #include "sendturns.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <tuple>
 #include <utility>
 
 #include "platform/lasting.h"
@@ -12,8 +14,7 @@ constexpr qint64 ShortQueueMs = 20;  // it has room if they wait no longer than 
 constexpr double FastLine = 2000;    // in bytes per millisecond. On a faster line, all are soon done anyway
 constexpr double OverlapMs = 1500;   // the next upload begins to send so long before those before it are done
 constexpr qint64 MeasureMs = 500;
-constexpr qint64 SettleMs = 2000;    // after this time, the speed shows what a change has brought
-constexpr double MuchSlower = 0.65;  // with half as many uploads, other programs on the line take less than this
+constexpr qint64 SettleMs = 2000;  // after this time, the speed shows what a change has brought
 constexpr qint64 FreeMs = 20'000;
 constexpr qint64 TryMs = 30'000;     // after this time, more may try to send, even if bytes still queue up
 constexpr qint64 ForgetMs = 60'000;  // after this time without an upload, the line may be another one
@@ -31,8 +32,10 @@ bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 lef
         m_speedBefore = 0;
     }
     if (find(id) == m_uploads.end()) {
-        const auto later = std::find_if(m_uploads.begin(), m_uploads.end(),
-                                        [&](const Upload& each) { return each.begunAt > begunAt; });
+        // Several may have begun in the same millisecond. They need a lasting order, too.
+        const auto later = std::find_if(m_uploads.begin(), m_uploads.end(), [&](const Upload& each) {
+            return std::tie(each.begunAt, each.id) > std::tie(begunAt, id);
+        });
         m_uploads.insert(later, {id, begunAt, fileSize, left, flight});
     }
     const auto upload = find(id);
@@ -68,23 +71,29 @@ void SendTurns::measure(qint64 nowMs) {
     // A connection that was opened when the line was full has never had a short round trip. So compare with all others.
     constexpr qint64 None = std::numeric_limits<qint64>::max();
     qint64 shortestMs = None, roundTripMs = None;
+    int sending = 0;
     for (const Upload& each : m_uploads) {
+        sending += each.isSending;
         shortestMs = std::min(shortestMs, each.flight.shortestMs);
         if (each.isSending && each.flight.bytes > 0) roundTripMs = std::min(roundTripMs, each.flight.roundTripMs);
     }
     const qint64 queueMs = roundTripMs == None ? 0 : roundTripMs - shortestMs;
     const int all = int(m_uploads.size());
     const int former = m_most;
-    const bool isSlower = m_speed < MuchSlower * std::exchange(m_speedBefore, 0);
+    // With fewer uploads, a full line stays about as fast. If the server limits each connection, each keeps its speed
+    // instead. This looks which of the two is nearer.
+    const double fewer = std::min(double(sending) / m_sendingBefore, 0.8);
+    const bool isSlower = m_speed < std::exchange(m_speedBefore, 0) * std::sqrt(fewer);
     if (queueMs > LongQueueMs && isSlower) {
         // Bytes don't queue up before the line, but at the server, which limits each connection.
         m_most = Unlimited;
         m_freeUntil = nowMs + FreeMs;
-    } else if (queueMs > LongQueueMs && std::min(m_most, all) > 1 && m_speed < FastLine && nowMs >= m_freeUntil) {
-        m_most = std::min(m_most, all) / 2;
+    } else if (queueMs > LongQueueMs && std::min(m_most, sending) > 1 && m_speed < FastLine && nowMs >= m_freeUntil) {
+        m_most = std::min(m_most, sending) / 2;
         m_speedBefore = m_speed;
+        m_sendingBefore = sending;
     } else if (m_most < all && (queueMs < ShortQueueMs || nowMs - m_changedAt >= TryMs)) {
-        m_most *= 2;
+        m_most = 2 * std::max(m_most, sending);
     }
     if (m_most != former) m_changedAt = nowMs;
 }

@@ -40,6 +40,7 @@ private:
     int m_most = Unlimited;           // so many may send
     qint64 m_changedAt = 0;           // when m_most was last changed
     double m_speedBefore = 0;         // in bytes per millisecond, if m_most was made smaller then
+    int m_sendingBefore = 1;          // so many uploads had that speed
     qint64 m_freeUntil = 0;           // all may send until then, because the line was slower with fewer
     qint64 m_since = 0, m_moved = 0;  // the running measurement: when it began, and the bytes confirmed since then
     double m_speed = 0;               // of about the last second

@@ -51,12 +51,12 @@ QString askAccount() {
 }
 
 Failure describe(const AccountLogin::LoginResult& result) {
-    if (result.unreachable) {
-        return {Failure::ServiceUnreachable, "The service can't be reached: " + result.message};
-    }
     if (result.getNumCode() == AccountLogin::WrongPassword)
         return {Failure::LoginRefused, "Unknown account or wrong password."};
     if (result.getNumCode() == AccountLogin::AccountLocked) return {Failure::LoginRefused, "The account is locked."};
+    if (result.undecided) {  // no answer came, or only the error page of a gateway
+        return {Failure::ServiceUnreachable, "The service can't be reached: " + result.message};
+    }
     return {Failure::General,
             QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
 }

@@ -8,6 +8,7 @@
 #include "host/terminal.h"
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
+#include "net/pds/cloudpdsnet.h"
 
 namespace {
 constexpr int LookEveryMs = 1000;
@@ -17,26 +18,30 @@ constexpr qint64 LongestOutageMs = 24 * 3600 * 1000;
 // and no more bytes arrive.
 constexpr int MostTries = 3;
 
-// Lists the top of the personal disk, because that changes nothing.
-bool isServiceThere(const QString& account) {
-    const auto net = CloudNetFactory::pdsCreate(account, PersonalSpace, {});
+// Lists the top of the personal disk, because that changes nothing. The service may answer everything except listings.
+// Then downloads of folders have to wait. With mayMissLists, this asks for a name instead.
+bool isServiceThere(const QString& account, bool mayMissLists) {
+    const auto net = CloudNetFactory::pdsCreate(account, PersonalSpace, {}).staticCast<CloudPDSNet>();
     if (!net) return true;  // the login has ended: waiting doesn't help
     CloudContentReqBase top;
     top.catalogID = "/";
     QVector<CloudFileBasePtr> entries;
     QString nextPage;
-    return !Failure::isUnanswered(net->batchGetDownloadUrl(top, entries, nextPage));
+    if (!Failure::isUnanswered(net->batchGetDownloadUrl(top, entries, nextPage))) return true;
+    bool exists = false;
+    return mayMissLists && !Failure::isUnanswered(net->checkExits(top.catalogID, "name", {}, exists, nullptr, nullptr));
 }
 }  // namespace
 
 // Returns the answer to the latest question and forgets it. If there is none, asks the service in the background.
-Outage::Answer Outage::ask() {
+Outage::Answer Outage::ask(bool mayMissLists) {
     const Answer found = *m_answer;
     if (found == Asked) return None;
     *m_answer = found == None ? Asked : None;
     if (found == None)
-        AsynOp::run(
-            [answer = m_answer, account = currentAccount()] { *answer = isServiceThere(account) ? There : Away; });
+        AsynOp::run([answer = m_answer, account = currentAccount(), mayMissLists] {
+            *answer = isServiceThere(account, mayMissLists) ? There : Away;
+        });
     return found;
 }
 
@@ -92,7 +97,8 @@ void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
     if (std::exchange(m_progress, arrived) != arrived) m_sinceProgress.start();
     const bool isStill = isMoving && m_sinceProgress.hasExpired(LongestStandstillMs);
     if (found.isEmpty() && !isStill && !isKnown() && !m_isDoubtful) return;
-    const Answer said = ask();
+    // If only a request of the caller has failed, a few more tries are enough.
+    const Answer said = ask(m_isDoubtful && found.isEmpty());
     if (said == Away) {
         m_tries.clear();
         if (isKnown()) return;

@@ -31,7 +31,7 @@ public:
 
 private:
     enum Answer { None, Asked, Away, There };
-    Answer ask();
+    Answer ask(bool mayMissLists);
     bool isTooLong() const;
 
     struct Tries {

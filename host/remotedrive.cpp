@@ -87,12 +87,8 @@ RemoteDrive::Item RemoteDrive::findFolder(const QString& path) const {
 
 QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     const QString id = sent.getsid();
-    try {
-        if (!m_namesOfSent.contains(id))
-            for (const Item& item : list(folder)) m_namesOfSent[item->getsid()] = item->getname();
-    } catch (const Failure&) {
-        // The file has arrived, even if the service can't list the folder now. So use the name in its record.
-    }
+    if (!m_namesOfSent.contains(id))
+        for (const Item& item : list(folder)) m_namesOfSent[item->getsid()] = item->getname();
     return m_namesOfSent.value(id, sent.getname());
 }
 

@@ -78,7 +78,12 @@ void Transfers::askInBackground(const std::function<void()>& job) {
 
 // Returns an upload's name in the cloud. If it's useless to ask the service now, returns the requested name.
 QString Transfers::nameAtService(const CloudFileBase& sent, const RemoteDrive::Item& folder) const {
-    return isAnswerUseless() ? sent.getname() : m_askedDrive->nameAtService(sent, folder);
+    try {
+        if (!isAnswerUseless()) return m_askedDrive->nameAtService(sent, folder);
+    } catch (const Failure&) {
+        // The file has arrived, even if the service can't list the folder now, or if the login has ended.
+    }
+    return sent.getname();
 }
 
 static void print(const char* outcome, const QString& what, qint64 size) {

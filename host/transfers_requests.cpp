@@ -53,7 +53,7 @@ void Transfers::startHeld() {
 void Transfers::await(const std::function<int()>& request, const QString& about) {
     int code = net::Success;
     std::atomic<bool> isOver{false};
-    bool isStopped = false;
+    bool isStopped = false, isChanged = false;
     std::thread library = startThread([&] {
         code = request();
         isOver = true;
@@ -62,6 +62,7 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     const auto obey = [&](const QStringList& words) {
         watch(m_findMade());
         isStopped |= words.value(0) == "stop" && isForAll(words.mid(1));
+        isChanged |= words.value(0) == "stop" || words.value(0) == "pause";
         QJsonObject answer = command(words);
         answer[HasAllArrived] = false;
         answer[OnlyPaused] = 0;
@@ -76,11 +77,12 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     if (!isOver) leaveRequest();
     library.join();
     // In the classic tree, folders have no tasks that show whether all files in them were found. So if the service has
-    // vanished during the scan, request the folders again when it answers.
+    // vanished during the scan, request the folders again when it answers. But that would also start what the user has
+    // paused or stopped in them.
     const bool isClassic = m_askedDrive->keeper() == TaskKeeper::Classic;
-    if (isClassic && !isStopped && Failure::isUnanswered(code) && m_outage.allowsRetry()) {
-        while (m_outage.isAwaited() && !isStopped && !isInterrupted()) serve();
-        if (!isStopped) return await(request, about);
+    if (isClassic && !isChanged && Failure::isUnanswered(code) && m_outage.allowsRetry()) {
+        while (m_outage.isAwaited() && !isChanged && !isInterrupted()) serve();
+        if (!isChanged) return await(request, about);
     }
     // The classic tree obeys no stop that comes before it has begun with the request. Its transfers wait until now.
     if (isStopped) classictasks::orderAll("stop");

@@ -408,7 +408,7 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     write("tree/ ", "text");
     EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
     QFile::remove(path("tree/ "));
-    service.refuse("01000001", {"/file/list", {}, 1, Requests::Always});
+    service.fail(503, {"/file/list", {}, 1, Requests::Always});  // all else is answered, so waiting is useless
     const Outcome outcome = host({"put", "tree"});
     EXPECT_NE(outcome.code, 0);
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
@@ -431,11 +431,38 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughTheServiceVanishesInThe
     QFile::remove(path("tree/ "));
     succeedAcrossOutage({"put", "tree"}, {"/file/list"});
 }
+TEST_F(HostFiles, AFolderIsDownloadedAlthoughOnlyListingsFailForAWhile) {
+    write("tree/file", "text");
+    succeed({"put", "tree"});
+    QDir().mkpath(path("back"));
+    service.fail(503, {"/file/list", {}, 2, Requests::Always});  // the first one finds the folder
+    QProcess get;
+    start(get, {"get", "tree", "back"}, config);
+    awaitOutage(get);
+    service.clearFaults();
+    EXPECT_EQ(finish(get).code, 0);
+    EXPECT_EQ(localTree(path("back/tree")), localTree(path("tree")));
+}
 TEST_F(HostFiles, TheClassicTreeFindsAllFilesAlthoughTheServiceVanishesMeanwhile) {
     write("tree/one/file", "text");
     write("tree/two/file", "text");
     succeedAcrossOutage({"--space", "classic", "put", "tree"}, {"/ICatalog", {}, 2});  // makes the second folder
     EXPECT_TRUE(service.drive().has("tree/one/file") && service.drive().has("tree/two/file"));
+}
+
+// When the service is back, a second request for the whole folder would upload the stopped file, too.
+TEST_F(HostFiles, TheClassicTreeUploadsNothingThatWasStoppedWhileTheServiceWasAway) {
+    write("tree/first", "text");
+    write("tree/below/second", "text");
+    service.before({"/ICatalog"}, [this] { service.cutAfter(0, {"/", {}, 1, Requests::Always}); });
+    QProcess put;
+    start(put, {"--space", "classic", "put", "tree"}, config);
+    awaitOutage(put);
+    EXPECT_EQ(host({"stop", "first"}).code, 0);
+    service.clearFaults();
+    EXPECT_NE(finish(put).code, 0);
+    EXPECT_FALSE(service.drive().has("tree/first"));
+    EXPECT_TRUE(service.drive().has("tree/below/second"));
 }
 
 // When a file has arrived, the service is asked for its name in the cloud, and may have fallen silent by then.
@@ -456,6 +483,15 @@ TEST_F(HostFiles, OtherTerminalsAndCtrlCAreHeardWhileTheServiceIsSilent) {
     mayAnswer.set_value();
     EXPECT_EQ(outcome.code, Failure::Interrupted);
     EXPECT_TRUE(outcome.output.contains("uploaded   note")) << outcome.output.toStdString();
+}
+
+TEST_F(HostFiles, EachUploadIsReportedAlthoughTheLoginEnds) {
+    service.before({"/file/checkExists"}, [this] {
+        service.refuse("01000001", {"/user/login", {}, 1, Requests::Always});
+        service.endLogins();
+    });
+    const QString said = host({"put", write("one", "1"), write("two", "2"), "/"}).output;
+    EXPECT_TRUE(said.contains("uploaded   one") && said.contains("uploaded   two")) << said.toStdString();
 }
 
 // Because of new permissions, the second "put" looks at all files again, and is killed meanwhile. The next one must

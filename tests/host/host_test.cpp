@@ -42,6 +42,9 @@ TEST_F(HostTest, EachFailureHasItsMessageAndExitCode) {
         const Outcome refused = run({"login"}, config, "a wrong guess");
         EXPECT_EQ(refused.code, Failure::LoginRefused);
         EXPECT_TRUE(refused.problems.contains("wrong password"));
+        service.errorPage({"/user/login"});
+        const Outcome gateway = run({"login"}, config);
+        EXPECT_EQ(gateway.code, Failure::ServiceUnreachable) << gateway.problems.toStdString();
     }
     const struct {
         QStringList arguments;

@@ -175,6 +175,34 @@ TEST_F(MountTransfers, FilesOfAKilledProcessAreSearchedForTogether) {
     EXPECT_EQ(service.requests("/file/list"), 1);
 }
 
+// The user stops a film while the service completes it, and the answer gets lost. When they request it again in a later
+// process, it mustn't come twice. But if they have edited it since, the new version has to come.
+TEST_F(MountTransfers, AFileThatCameAfterItsStopComesOnceAfterARestart) {
+    for (const bool isEdited : {false, true}) {
+        SCOPED_TRACE(isEdited);
+        const QString name = isEdited ? "edited" : "film", path = dir.filePath("later/" + name);
+        const QByteArray film = noise(1_MiB, 1 + isEdited);
+        const CloudFileBasePtr stopped = addUpload(put("before/" + name, film));
+        service.before({"omplete"}, [&] { cache().book().stop({stopped->getlsid()}); });
+        service.loseAnswer({"omplete", {}, 1, Requests::Always});
+        disk().uploadEx(stopped->id);
+        service.clearFaults();
+        const size_t sent = service.mounted().tree().size();
+        ASSERT_EQ(service.mounted().read(name), film);
+        // Only this process knows the upload by its old path. So with a new one, it is as unknown as after a restart.
+        ASSERT_TRUE(QDir(dir.path()).rename("before", "later"));
+        keepFacts(cache(), stopped, {{CloudDiskDb::localPath, path}});
+        cache().refreshAccount(User, Cloud::Account);
+        if (isEdited) put("later/" + name, "new version");
+        ASSERT_EQ(disk().uploadEx(addUpload(path)->id), 0);
+        EXPECT_EQ(service.mounted().tree().size(), sent + isEdited);
+        EXPECT_EQ(service.mounted().read(name), film);
+        cache().refreshAccount(User, Cloud::Account);
+        EXPECT_FALSE(cache().at(stopped->getlsid()));
+        QDir(dir.filePath("later")).removeRecursively();
+    }
+}
+
 TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
     for (const bool isRestarted : {false, true}) {
         SCOPED_TRACE(isRestarted);

@@ -51,6 +51,18 @@ TEST(SendLimits, KeepTheQueueShortAndTheLineBusy) {
     }
 }
 
+// While a line is gone, nothing is confirmed. That doesn't mean that other programs use it.
+TEST(SendLimits, StayAfterAnOutage) {
+    const Line line{125, 40, 3000};
+    Uploads uploads;
+    uploads.run(line, 1, 30);
+    for (const qint64 end = uploads.now + 10'000; uploads.now < end; uploads.now += 250)
+        uploads.limit = uploads.limits.next(&uploads.window, uploads.limit,
+                                            {qint64(uploads.bytes), 500, line.delayMs, uploads.confirmed}, uploads.now);
+    uploads.run(line, 1, 30);
+    EXPECT_LE(uploads.roundTripMs, line.delayMs + 300);
+}
+
 TEST(SendLimits, EndWhereTheyOnlySlowUploadsDown) {
     for (const Line& line :
          {Line{12'500, 200, 1000}, Line{125, 40, 250}, Line{125, 40, 3000, 1}, Line{125, 40, 3000, 1, 2800}}) {

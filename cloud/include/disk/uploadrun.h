@@ -23,6 +23,8 @@ public:
     bool isAtService() const { return m_isAtService; }  // true: nothing is left to send or to report
     // Returns whether go() may have to take over what a stopped task has begun for the same local file.
     static bool followsStopped(TaskStore& store, const QSharedPointer<CloudFile>& file);
+    // Lets a new task take over this upload, which was stopped in an earlier process.
+    static void rememberStopped(const TaskStore& store, const QSharedPointer<CloudFile>& file);
 
 protected:
     UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);

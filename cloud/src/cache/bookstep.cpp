@@ -437,8 +437,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
 
 void TaskBook::Step::uploadAgainBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
-        // The stage of a cleared file still shows that it had arrived.
-        const bool isCleared = rules.clearedFilesAreStopped && !e.folder && task::hasArrived(e.record->status2);
+        // A cleared file may be stopped, but its stage still shows that it had arrived.
+        const bool isCleared = rules.sendsClearedAgain && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };

@@ -41,6 +41,11 @@ public:
         if (m_all.size() >= m_limit) clean();
         return std::exchange(m_all[keyOf(run->store(), *file)], {file, run}).file;
     }
+    void addIfUnknown(const TaskStore& store, const FilePtr& file) {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        Latest& latest = m_all[keyOf(store, *file)];
+        if (!latest.file) latest.file = file;
+    }
 
 private:
     struct Latest {
@@ -94,6 +99,10 @@ bool UploadRun::followsStopped(TaskStore& store, const QSharedPointer<CloudFile>
     return former && (store.book().hasRun(former->getlsid()) || remote::hasUploadId(*former));
 }
 
+void UploadRun::rememberStopped(const TaskStore& store, const QSharedPointer<CloudFile>& file) {
+    latestUploads().addIfUnknown(store, file);
+}
+
 // If the user stops a file at its last bytes and requests it again, the service would get it twice. So the new task
 // takes over the upload that the stopped task has begun, and the stopped task forgets it.
 void UploadRun::takeOverStopped() {
@@ -125,6 +134,7 @@ void UploadRun::takeOverStopped() {
                {CloudDiskDb::askedAt, former->askedAt.loadAcquire()}});
     former->settaskId({});
     former->setsid({});
+    keepFacts(store(), former, {{CloudDiskDb::taskId, QString()}, {CloudDiskDb::sid, QString()}}, RowWrite::Later);
 }
 
 qint64 UploadRun::go() {

@@ -4,11 +4,13 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
+#include "cache/remotefile.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
 #include "db/clouddisktables.h"
 #include "disk/partialfiles.h"
+#include "disk/uploadrun.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "net/businesstype.h"
 
@@ -64,6 +66,15 @@ bool isForCallers(CloudDiskDb::Field field) {
 bool hasEnded(const CloudFileBase& task) {
     return task::isOver(task.status) ||
            (task::state(task.status) == State::Held && (task.error || task.status2 == STAGE_PARTLY));
+}
+
+// Returns whether this is a single file whose upload the user has stopped after its last byte. The service may store it
+// all the same.
+bool mayComeAfterStop(const FilePtr& task) {
+    const auto file = task.dynamicCast<CloudFile>();
+    return file && directionOf(*file) == Direction::Up && task::state(file->status) == State::Stopped &&
+           !task::hasArrived(file->status2) && remote::hasUploadId(*file) && file->currentSize >= file->size &&
+           file->getplsid().isEmpty();
 }
 
 }  // namespace
@@ -319,7 +330,16 @@ bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int&
 
 void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
     forgetSlicesLater(tasks);
-    removeAll(lsidsOf(tasks));
+    QVector<FilePtr> deletable;
+    for (const FilePtr& task : tasks) {
+        // The service would store the file a second time if the user requested it again. So its task stays until then,
+        // and the new one takes it over (UploadRun::takeOverStopped()).
+        if (mayComeAfterStop(task))
+            UploadRun::rememberStopped(*this, task.staticCast<CloudFile>());
+        else
+            deletable.append(task);
+    }
+    removeAll(lsidsOf(deletable));
 }
 
 void CloudMountCache::deleteDB(QVector<int> ids) {

@@ -13,7 +13,7 @@ constexpr qint64 leastBytes = 32 * 1024, leastBytesOfEach = 4 * 1024;
 // If all connections together need more than this, the line is fast and gets no limits.
 constexpr qint64 mostBytes = 400'000;
 constexpr qint64 forgottenAfterMs = 1000, measureMs = 2000, offMs = 180'000;
-constexpr int slowMeasurementsAllowed = 2;
+constexpr int slowMeasurementsAllowed = 3;
 }  // namespace
 
 SendLimits& SendLimits::ofProcess() { return lasting<ofProcess>(); }
@@ -52,7 +52,8 @@ qint64 SendLimits::next(const void* connection, qint64 limit, const tcpstream::F
 void SendLimits::judge(qint64 nowMs) {
     const double speed = double(m_moved) / double(nowMs - m_since);
     m_bestSpeed = std::max(m_bestSpeed, speed);
-    const bool isSlow = std::exchange(m_isInVain, true) && speed < m_bestSpeed / 2;
+    // If nothing was confirmed, the line itself was gone.
+    const bool isSlow = std::exchange(m_isInVain, true) && m_moved > 0 && speed < m_bestSpeed / 2;
     m_slowMeasurements = isSlow ? m_slowMeasurements + 1 : 0;
     m_since = nowMs;
     m_moved = 0;

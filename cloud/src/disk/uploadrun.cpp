@@ -22,7 +22,7 @@
 #include "transfer/quicksend.h"
 #include "transfer/taskresult.h"
 
-constexpr int MostAttempts = 3, PauseMs = 1000;
+constexpr int MostAttempts = 3, MostExpiries = 50, PauseMs = 1000;
 constexpr int ReportIntervalMs = 250;
 
 namespace {
@@ -332,6 +332,8 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
     uploader.setBegunAt(m_sendingSince);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
-    if (uploader.hasAddressExpired()) --m_tries;  // it may have waited long for its turn to send
+    // The upload may have waited long for its turn to send. So this costs no try. But if it happens too often, the cause is
+    // another one: a firewall may cut off the file and then refuse it.
+    if (uploader.hasAddressExpired() && ++m_expiries <= MostExpiries) --m_tries;
     return code == task::Ok && hasChanged() ? result::FileChanged : code;
 }

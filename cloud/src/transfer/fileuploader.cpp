@@ -172,8 +172,8 @@ void FileUploader::onHeader() {
     m_answerText.clear();
     m_sinceAnswer.start();
     const int status = answer().status();
-    if (status == 200 || status == 206) return;
     m_hasAddressExpired = status == 403 && m_wasEnded;
+    if (status == 200 || status == 206) return;
     // Some gateways end each long request with 502 or 504. While the upload only waits, this is no failure of the service.
     const bool hasWaitedTooLong = status >= 500 && !m_isItsTurn;
     closeSocket(End::Status, hasWaitedTooLong ? int(TransferResult::RequestTimeout) : status);

@@ -114,14 +114,19 @@ TEST_F(UploadTest, ABadLineEndsNoUploadThatGetsFurther) {
     SocketExchange::setTiming({});
 }
 
-// An upload fails after three tries. But its first address may have expired while it waited for its turn to send.
+// An upload fails after three tries. But on a bad line, its address may expire again and again while it waits for its turn
+// to send.
 TEST_F(UploadTest, AnAddressThatHasExpiredCostsNoTry) {
-    service.fail(403, {{}, "PUT", 1, 3});
+    SocketExchange::setTiming({60000, 1});
+    int requests = 0;
+    service.before({{}, "PUT", 1, 10}, [&] { ++requests % 2 ? service.dropConnections() : service.expireAddresses(); });
     const QByteArray content = bytes(1_MiB);
     const auto task = addUpload(put("picture.jpg", content));
     ASSERT_EQ(upload(task), 0);
     EXPECT_TRUE(isFinished(task));
     EXPECT_TRUE(service.read("picture.jpg") == content);
+    EXPECT_EQ(requests, 10);
+    SocketExchange::setTiming({});
 }
 
 TEST_F(UploadTest, AnUploadThatCannotGoOnStartsOver) {

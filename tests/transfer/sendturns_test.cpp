@@ -93,11 +93,12 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
             }
             const qint64 left = each.files->size - qint64(each.arrived);
             const bool isCut = areCut || now - each.openAt >= line.mostMs;
-            if (left <= 0 || isCut) turns.leave(&each);
             if (left <= 0) {
+                turns.leave(&each);
                 --each.files->present;
                 uploads.erase(upload);
             } else if (isCut) {
+                turns.interrupt(&each);
                 each = {each.files, each.begunAt, now + pauseAfterCut + openingMs};
             } else if (now >= each.openAt && (now - each.openAt) % 250 == 0) {
                 const tcpstream::Flight state{qint64(flight), qint64(ownTripMs), qint64(each.shortestMs),
@@ -182,6 +183,21 @@ TEST(SendTurns, LetEverybodyGetOn) {
     };
     for (const auto& test : cases)
         EXPECT_LE(secondsToSend(test.files, {500, 50}, true, test.others), 2 * test.seconds) << test.what;
+}
+
+TEST(SendTurns, KeepTheirOrderWhenTheLineComesBack) {
+    SendTurns turns;
+    const char uploads[20] = {};
+    const auto isNext = [&](int number, qint64 now, qint64 confirmed) {
+        return turns.next(&uploads[number], number, MB, MB, {1000, 500, 50, confirmed}, now);
+    };
+    qint64 now = 0;
+    for (; now < 30'000; now += 250)
+        for (int number = 0; number < 20; ++number) isNext(number, now, 10 * now);
+    for (const char& each : uploads) turns.interrupt(&each);
+    now += 2000;
+    for (int number = 19; number > 0; --number) EXPECT_FALSE(isNext(number, now++, 0)) << number;
+    EXPECT_TRUE(isNext(0, now, 0));
 }
 
 TEST(SendTurns, LeaveSomebodyElseAShareOfTheLine) {

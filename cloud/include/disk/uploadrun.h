@@ -83,5 +83,7 @@ private:
     bool isOnlyTouched();
 
     int m_tries = 1;
+    int m_expiries = 0;         // how often an address has expired
+    qint64 m_sendingSince = 0;  // a steadyMs(); 0: hasn't begun to send
     bool m_leavesBytes = false;
 };

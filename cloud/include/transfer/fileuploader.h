@@ -33,10 +33,15 @@ public:
 
     void startUpload() { startUpload(PUT, {}); }  // sends the usual headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
+    // On a slow line, uploads take turns in the order in which they began. So that a file keeps its turn when another
+    // uploader tries it again, call this before the start, with the time at which the first one began (a steadyMs()).
+    void setBegunAt(qint64 begunAt) { m_begunAt = begunAt; }
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
     // True when the last byte has left this computer, so that a stop can't keep it back. Call this on the uploader's
     // thread, for example in the stop test.
     bool awaitsAnswer() const;
+    // True if the server has refused the address, but only after an interruption. So it was good at first.
+    bool hasAddressExpired() const { return m_hasAddressExpired; }
 
     // returns the head of the request
     QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;
@@ -90,7 +95,8 @@ private:
     qint64 m_begunAt = 0;      // a steadyMs()
     bool m_isItsTurn = false;  // if not, it only keeps its connection alive
     bool m_wasEnded = false;   // true if the line or the server has ended an attempt
-    QElapsedTimer m_sinceWrite;
-    QByteArray m_answerText;      // the answer's body, as far as it has arrived
-    QElapsedTimer m_sinceAnswer;  // since the answer's latest bytes
+    bool m_hasAddressExpired = false;
+    QElapsedTimer m_sinceTurn, m_sinceWrite;  // since it last had its turn; since the latest bytes were written
+    QByteArray m_answerText;                  // the answer's body, as far as it has arrived
+    QElapsedTimer m_sinceAnswer;              // since the answer's latest bytes
 };

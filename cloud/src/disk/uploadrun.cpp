@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "base/log.h"
+#include "base/steadyms.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
@@ -21,7 +22,7 @@
 #include "transfer/quicksend.h"
 #include "transfer/taskresult.h"
 
-constexpr int MostAttempts = 3, PauseMs = 1000;
+constexpr int MostAttempts = 3, MostExpiries = 50, PauseMs = 1000;
 constexpr int ReportIntervalMs = 250;
 
 namespace {
@@ -140,7 +141,6 @@ qint64 UploadRun::go() {
     takeOverStopped();
     m_file->calcMd5Progress = 0;
     qint64 code = task::Ok;
-    bool hasExpired = false;
     for (m_tries = 1; m_tries <= MostAttempts; ++m_tries) {
         m_file->speed = 0;
         m_file->settransferStartTime({});
@@ -152,8 +152,6 @@ qint64 UploadRun::go() {
         }
         if (m_isStale && saysForgotten(code)) continue;
         if (m_hasAskedInVain || code == task::ParentNotRepaired || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
-        // The address may have expired while the upload waited for its turn to send. This costs no try, but only once.
-        if (code == result::UrlExpired && !std::exchange(hasExpired, true)) --m_tries;
         if (!repeatsCreation()) NetClient::pause(PauseMs);
     }
     m_file->speed = 0;
@@ -330,7 +328,12 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
         report();
     });
     timer.start(ReportIntervalMs);
+    if (m_sendingSince == 0) m_sendingSince = steadyMs();
+    uploader.setBegunAt(m_sendingSince);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
+    // The upload may have waited long for its turn to send. So this costs no try. But if it happens too often, the cause is
+    // another one: a firewall may cut off the file and then refuse it.
+    if (uploader.hasAddressExpired() && ++m_expiries <= MostExpiries) --m_tries;
     return code == task::Ok && hasChanged() ? result::FileChanged : code;
 }

@@ -81,7 +81,7 @@ FileUploader::~FileUploader() { SendTurns::ofProcess().leave(this); }
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     m_method = newMethod;
     m_headers = newHeaders;
-    m_begunAt = steadyMs();
+    if (m_begunAt == 0) m_begunAt = steadyMs();
     start();
 }
 
@@ -172,9 +172,10 @@ void FileUploader::onHeader() {
     m_answerText.clear();
     m_sinceAnswer.start();
     const int status = answer().status();
+    m_hasAddressExpired = status == 403 && m_wasEnded;
     if (status == 200 || status == 206) return;
-    // Some gateways end each long request with 504. While the upload only waits, this is no failure of the service.
-    const bool hasWaitedTooLong = status == 504 && !m_isItsTurn;
+    // Some gateways end each long request with 502 or 504. While the upload only waits, this is no failure of the service.
+    const bool hasWaitedTooLong = status >= 500 && !m_isItsTurn;
     closeSocket(End::Status, hasWaitedTooLong ? int(TransferResult::RequestTimeout) : status);
 }
 
@@ -210,13 +211,14 @@ void FileUploader::onTick() {
 }
 
 void FileUploader::takeTurn() {
+    if (m_isItsTurn || m_sent == 0) m_sinceTurn.start();
     // Small files are sent at once, most of them by quickSend().
     const bool isNext = m_part.size <= largestQuickSend ||
                         SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
                                                     connection().flight(), steadyMs());
     // Some servers and gateways end each long request. One that has waited would hardly get its bytes through.
-    const bool hasWaitedLong = !m_isItsTurn && m_sent > 2 * signOfLife && m_sent <= largestQuickSend;
-    if (isNext && hasWaitedLong && m_wasEnded) return closeSocket(End::Again);
+    const bool hasWaitedLong = m_sinceTurn.hasExpired(pauses().inactivityMs / 6);
+    if (isNext && hasWaitedLong && m_wasEnded && m_sent < m_part.size / 4) return closeSocket(End::Again);
     const bool onlyAwaitsAnswer = m_sent == m_part.size;
     m_isItsTurn = isNext || onlyAwaitsAnswer;
     if (onlyAwaitsAnswer) return;
@@ -249,7 +251,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 }
 
 int FileUploader::onAttemptEnded(End end) {
-    SendTurns::ofProcess().leave(this);
+    SendTurns::ofProcess().interrupt(this);
     if (end != End::Again) m_wasEnded = true;
     if (!m_isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
@@ -277,7 +279,10 @@ void FileUploader::report(qint64 bytes) {
     emit bytesWritten(bytes);
 }
 
-void FileUploader::onOutcome() { m_file.close(); }
+void FileUploader::onOutcome() {
+    SendTurns::ofProcess().leave(this);
+    m_file.close();
+}
 
 bool FileUploader::moveToOtherAddress() {
     if (!m_usesCdn) return false;

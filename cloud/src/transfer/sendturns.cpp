@@ -17,6 +17,7 @@ constexpr qint64 MeasureMs = 500;
 constexpr qint64 SettleMs = 2000;  // after this time, the speed shows what a change has brought
 constexpr qint64 FreeMs = 20'000;
 constexpr qint64 TryMs = 30'000;     // after this time, more may try to send, even if bytes still queue up
+constexpr qint64 PauseMs = 1000;     // if nobody calls for this time, there was no upload, or the line was interrupted
 constexpr qint64 ForgetMs = 60'000;  // after this time without an upload, the line may be another one
 }  // namespace
 
@@ -25,7 +26,7 @@ SendTurns& SendTurns::ofProcess() { return lasting<ofProcess>(); }
 bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
                      qint64 nowMs) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    if (m_uploads.empty()) {
+    if (nowMs - m_since > PauseMs) {
         if (nowMs - m_since > ForgetMs) m_most = Unlimited;
         m_since = m_changedAt = nowMs;
         m_moved = 0;
@@ -39,7 +40,7 @@ bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 lef
         m_uploads.insert(later, {id, begunAt, fileSize, left, flight});
     }
     const auto upload = find(id);
-    m_moved += flight.confirmed - std::exchange(upload->flight, flight).confirmed;
+    m_moved += std::max<qint64>(flight.confirmed - std::exchange(upload->flight, flight).confirmed, 0);
     upload->left = left;
     if (nowMs - m_since >= MeasureMs) measure(nowMs);
 
@@ -50,6 +51,17 @@ bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 lef
                                            [](const Upload& a, const Upload& b) { return a.fileSize < b.fileSize; });
     return upload->isSending =
                upload - m_uploads.begin() < m_most || upload == smallest || before <= OverlapMs * m_speed;
+}
+
+void SendTurns::interrupt(const void* id) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    const auto upload = find(id);
+    if (upload == m_uploads.end()) return;
+    upload->isSending = false;
+    upload->left = upload->fileSize;
+    upload->flight.bytes = 0;
+    // The next connection may have sent other files before. This keeps next() from counting their bytes.
+    upload->flight.confirmed = std::numeric_limits<qint64>::max();
 }
 
 void SendTurns::leave(const void* id) {

@@ -21,7 +21,10 @@ public:
     // the connection's flight at nowMs.
     bool next(const void* upload, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
               qint64 nowMs);
-    void leave(const void* upload);  // does nothing if the upload isn't known
+    // The upload's connection has ended, but it will have another one. Until then it keeps its place. Otherwise, when the
+    // line comes back after an interruption, whoever is quickest would fill it.
+    void interrupt(const void* upload);
+    void leave(const void* upload);
 
 private:
     static constexpr int Unlimited = 1000;

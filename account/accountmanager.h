@@ -160,8 +160,8 @@ private:
     QMap<QString, Known> m_accounts;  // by name; the empty name has what is set while nobody is logged in
     quint64 m_latestAction = 0;
     quint64 m_signIn = 0;  // number of the login or setCurrentAccount() that chose the current account
-    // When each account has last logged out, as a number from m_latestAction. A logout while nobody was logged in has
-    // the empty name, and cancels all logins that had begun before it.
+    // By account: the number of its last logout, counted by m_latestAction. The empty name stands for a logout while
+    // nobody was logged in. This cancels all logins that had begun before it.
     QMap<QString, quint64> m_logouts;
 };
 extern template class Singleton<AccountManager>;

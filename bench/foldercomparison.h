@@ -36,7 +36,7 @@ public:
 
     void run(int rounds);  // throws an exception if a contestant fails or leaves wrong files
     void print() const;
-    // Returns what the library needs on the personal disk.
+    // Returns the time and memory that the library needs on the personal disk (the median of all rounds).
     Cost ownCost() const { return median(m_costs.at(m_places[0].name)); }
     Cloud& cloud() { return m_service; }
 

@@ -18,8 +18,9 @@ constexpr qint64 LongestOutageMs = 24 * 3600 * 1000;
 // and no more bytes arrive.
 constexpr int MostTries = 3;
 
-// Lists the top of the personal disk, because that changes nothing. The service may answer everything except listings.
-// Then downloads of folders have to wait. With mayMissLists, this asks for a name instead.
+// Returns whether the service answers. Asks it to list the top of the personal disk, because that changes nothing. If
+// only listings fail, the service still counts as away, because downloads of folders need them. But with mayMissLists,
+// an answer to another question is enough.
 bool isServiceThere(const QString& account, bool mayMissLists) {
     const auto net = CloudNetFactory::pdsCreate(account, PersonalSpace, {}).staticCast<CloudPDSNet>();
     if (!net) return true;  // the login has ended: waiting doesn't help
@@ -97,7 +98,8 @@ void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
     if (std::exchange(m_progress, arrived) != arrived) m_sinceProgress.start();
     const bool isStill = isMoving && m_sinceProgress.hasExpired(LongestStandstillMs);
     if (found.isEmpty() && !isStill && !isKnown() && !m_isDoubtful) return;
-    // If only a request of the caller has failed, a few more tries are enough.
+    // If cutOff() finds nothing, but a request of the caller has failed, don't wait until listings work again. The caller
+    // then tries its request a few more times, and gives up.
     const Answer said = ask(m_isDoubtful && found.isEmpty());
     if (said == Away) {
         m_tries.clear();

@@ -18,14 +18,14 @@ public:
     Tasks cutOff(const Task& task) const;
     // Returns whether this transfer, which has failed, is going to be started again.
     bool holds(const Task& task);
-    // Call this again and again during the transfers. It starts what is cut off when the service answers, and tells the
-    // user when the service can't be reached. The service is asked in the background. isAsking: the caller is waiting for
-    // the answer to a request of its own.
+    // Call this again and again during the transfers. It tells the user when the service can't be reached. When the
+    // service answers, it starts the transfers that cutOff() returns. It asks the service in the background. isAsking:
+    // the caller itself is waiting for an answer of the service.
     void watch(const QMap<QString, Task>& transfers, bool isAsking);
     // True after the user was told that the service can't be reached, until it answers again. Any thread may ask.
     bool isKnown() const { return m_isAway; }
-    // Call this when a request of the caller has failed. Returns whether to send it again, as soon as isAwaited() returns
-    // false.
+    // Call this when a request of your own has failed. If it returns true, send the request again as soon as
+    // isAwaited() returns false.
     bool allowsRetry();
     bool isAwaited() const { return (m_isDoubtful || isKnown()) && !isTooLong(); }
 

@@ -81,7 +81,8 @@ QString Transfers::nameAtService(const CloudFileBase& sent, const RemoteDrive::I
     try {
         if (!isAnswerUseless()) return m_askedDrive->nameAtService(sent, folder);
     } catch (const Failure&) {
-        // The file has arrived, even if the service can't list the folder now, or if the login has ended.
+        // The upload has arrived all the same. Only its name in the cloud stays unknown, for example because the login
+        // has ended.
     }
     return sent.getname();
 }
@@ -254,8 +255,9 @@ bool Transfers::reportEnded() {
 }
 
 // Prints the files that an earlier, interrupted put() had uploaded and that were deleted in the cloud since. Call it
-// when all transfers have ended. Returns true if it has asked the service, or has to wait until the service answers. This
-// takes time, so look at the transfers again: another terminal may have started some meanwhile.
+// when all transfers have ended. If it returns true, look at the transfers again, because another terminal may have
+// started some meanwhile. Then call it again: it may still have to wait until the service answers. Returns false when
+// nothing is left to do.
 bool Transfers::reportDeleted(const Workplace::Answer& obey) {
     if (m_earlier.isEmpty()) return false;
     if (m_outage.isAwaited()) return true;
@@ -298,7 +300,7 @@ void Transfers::endProcessWork() {
 bool Transfers::endWork() {
     endProcessWork();
     const bool haveAllEnded = reportEnded();
-    m_questions.waitForIdle(std::chrono::seconds(5));  // the last ones print what has arrived
+    m_questions.waitForIdle(std::chrono::seconds(5));  // the last jobs print which uploads have arrived
     return haveAllEnded && classictasks::hasFoundAll();
 }
 

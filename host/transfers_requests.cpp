@@ -76,9 +76,9 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     while (!isOver && !isInterrupted()) serve();
     if (!isOver) leaveRequest();
     library.join();
-    // In the classic tree, folders have no tasks that show whether all files in them were found. So if the service has
-    // vanished during the scan, request the folders again when it answers. But that would also start what the user has
-    // paused or stopped in them.
+    // In the classic tree, folders have no tasks that show whether all files in them were found. So if the service
+    // couldn't be reached during the scan, request the folders again when it answers. But don't if the user has paused
+    // or stopped something meanwhile: the new request would start it again.
     const bool isClassic = m_askedDrive->keeper() == TaskKeeper::Classic;
     if (isClassic && !isChanged && Failure::isUnanswered(code) && m_outage.allowsRetry()) {
         while (m_outage.isAwaited() && !isChanged && !isInterrupted()) serve();

@@ -77,7 +77,7 @@ public:
     void setDownloadUrl(const std::string& url);  // an empty one clears it
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);
     bool downloadUrlIsExpired() const;
-    // Takes the address with its expiry time.
+    // Copies the address and its expiry time from `other`.
     void takeDownloadUrl(const CloudFile& other) { m_downloadAddress = other.m_downloadAddress; }
 
     // Makes the download ask the service for a new address, because the known one may lead to older content. Called

@@ -114,8 +114,8 @@ TEST_F(UploadTest, ABadLineEndsNoUploadThatGetsFurther) {
     SocketExchange::setTiming({});
 }
 
-// An upload fails after three tries. But on a bad line, its address may expire again and again while it waits for its turn
-// to send.
+// An upload fails after three tries. But on a bad line, its address may expire many times while it waits for its turn
+// to send. That doesn't count as a try.
 TEST_F(UploadTest, AnAddressThatHasExpiredCostsNoTry) {
     SocketExchange::setTiming({60000, 1});
     int requests = 0;

@@ -408,7 +408,7 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     write("tree/ ", "text");
     EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
     QFile::remove(path("tree/ "));
-    service.fail(503, {"/file/list", {}, 1, Requests::Always});  // all else is answered, so waiting is useless
+    service.fail(503, {"/file/list", {}, 1, Requests::Always});  // only listings fail, so the command soon gives up
     const Outcome outcome = host({"put", "tree"});
     EXPECT_NE(outcome.code, 0);
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
@@ -435,7 +435,7 @@ TEST_F(HostFiles, AFolderIsDownloadedAlthoughOnlyListingsFailForAWhile) {
     write("tree/file", "text");
     succeed({"put", "tree"});
     QDir().mkpath(path("back"));
-    service.fail(503, {"/file/list", {}, 2, Requests::Always});  // the first one finds the folder
+    service.fail(503, {"/file/list", {}, 2, Requests::Always});  // the first listing works: it finds the folder
     QProcess get;
     start(get, {"get", "tree", "back"}, config);
     awaitOutage(get);
@@ -446,11 +446,13 @@ TEST_F(HostFiles, AFolderIsDownloadedAlthoughOnlyListingsFailForAWhile) {
 TEST_F(HostFiles, TheClassicTreeFindsAllFilesAlthoughTheServiceVanishesMeanwhile) {
     write("tree/one/file", "text");
     write("tree/two/file", "text");
-    succeedAcrossOutage({"--space", "classic", "put", "tree"}, {"/ICatalog", {}, 2});  // makes the second folder
+    // "/ICatalog" is in the path of all requests about folders.
+    succeedAcrossOutage({"--space", "classic", "put", "tree"}, {"/ICatalog", {}, 2});
     EXPECT_TRUE(service.drive().has("tree/one/file") && service.drive().has("tree/two/file"));
 }
 
-// When the service is back, a second request for the whole folder would upload the stopped file, too.
+// When the service is back, the command must not request the whole folder again: that would also upload the stopped
+// file.
 TEST_F(HostFiles, TheClassicTreeUploadsNothingThatWasStoppedWhileTheServiceWasAway) {
     write("tree/first", "text");
     write("tree/below/second", "text");

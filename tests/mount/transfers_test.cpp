@@ -175,8 +175,8 @@ TEST_F(MountTransfers, FilesOfAKilledProcessAreSearchedForTogether) {
     EXPECT_EQ(service.requests("/file/list"), 1);
 }
 
-// The user stops a film while the service completes it, and the answer gets lost. When they request it again in a later
-// process, it mustn't come twice. But if they have edited it since, the new version has to come.
+// The user stops a film while the service completes it, and the answer gets lost. After a restart they request the film
+// again. The service must not get a second copy. But if they have edited the film since, it must get the new version.
 TEST_F(MountTransfers, AFileThatCameAfterItsStopComesOnceAfterARestart) {
     for (const bool isEdited : {false, true}) {
         SCOPED_TRACE(isEdited);
@@ -189,7 +189,8 @@ TEST_F(MountTransfers, AFileThatCameAfterItsStopComesOnceAfterARestart) {
         service.clearFaults();
         const size_t sent = service.mounted().tree().size();
         ASSERT_EQ(service.mounted().read(name), film);
-        // Only this process knows the upload by its old path. So with a new one, it is as unknown as after a restart.
+        // This process remembers the upload by its local path. With another path, the upload is as unknown as after a
+        // restart.
         ASSERT_TRUE(QDir(dir.path()).rename("before", "later"));
         keepFacts(cache(), stopped, {{CloudDiskDb::localPath, path}});
         cache().refreshAccount(User, Cloud::Account);

@@ -51,7 +51,8 @@ TEST(SendLimits, KeepTheQueueShortAndTheLineBusy) {
     }
 }
 
-// While a line is gone, nothing is confirmed. That doesn't mean that other programs use it.
+// While the line is interrupted, nothing is confirmed. The limits must not end then, as they do when other programs
+// fill the line.
 TEST(SendLimits, StayAfterAnOutage) {
     const Line line{125, 40, 3000};
     Uploads uploads;

@@ -16,7 +16,7 @@ struct Line {
     double roundTripMs;            // while no bytes wait before the line
     qint64 msBetweenCuts = Never;  // then all connections end
     qint64 cutMs = 0;              // so long nothing arrives after a cut
-    qint64 weakMs = 0;             // so long the line is slow at first
+    qint64 weakMs = 0;             // how long the line is slow at first
     qint64 mostMs = Never;         // the server ends requests that take longer
 };
 
@@ -25,9 +25,9 @@ struct Files {
     qint64 size;
     int atATime;
     bool areParts = false;         // of one film
-    double speed = double(Never);  // the server takes no more from a connection
+    double speed = double(Never);  // the most that the server takes from each connection
     bool areOurs = true;           // if not, another program sends them
-    double awayMs = 0;             // a round trip to their server takes so much longer
+    double awayMs = 0;             // how much longer a round trip to their server takes
     int present = 0;
     qint64 begin = 0;
 };
@@ -37,18 +37,18 @@ struct Upload {
     qint64 begunAt, openAt;  // openAt is when its connection is open
     bool isItsTurn = false;
     double written = 0, arrived = 0;  // bytes
-    double window = FirstWindow;      // so many bytes may be on their way
-    qint64 lostAt = 0;                // when bytes got lost, or were last on their way after that
+    double window = FirstWindow;      // how many bytes may be on their way
+    qint64 lostAt = 0;                // when bytes were last lost, or later when none were on their way; 0: never lost
     double shortestMs = double(Never), wanted = 0;
 };
 
-// Returns after how many seconds all files have arrived. The others began earlier, and keep the line busy. Without turns,
-// all of them send at the same time.
+// Returns how many seconds it takes until all of `files` have arrived. `others` begin 20 seconds earlier, to keep the
+// line busy. Without takeTurns, all uploads send at the same time.
 double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files others = {}) {
     constexpr qint64 tick = 10, bufferMs = 200, pauseAfterCut = 2000, mostMs = 3'600'000;
     files.begin = others.count > 0 ? 20'000 : 0;
     const auto openingMs = qint64(2 * line.roundTripMs);
-    double roundTripMs = line.roundTripMs;  // of the whole line
+    double roundTripMs = line.roundTripMs;  // including the time for which bytes queue before the line
     SendTurns turns;
     std::list<Upload> uploads;
     qint64 now = 0, begun = 0;

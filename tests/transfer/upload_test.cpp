@@ -127,7 +127,7 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
         QElapsedTimer sinceCut;
         sinceCut.start();
         int cuts = 0;
-        const auto hasWaited = [&] { return cuts == 3; };  // in its turn, it would be given up after so many
+        const auto hasWaited = [&] { return cuts == 3; };  // in its turn, an upload fails after three cuts
         FileUploader uploader(task.addresses[0], kit.path("a"), 0, local.size() - 1,
                               [&] { return isStopped && hasWaited(); });
         QObject::connect(&uploader, &FileUploader::bytesWritten, &uploader, [&](qint64 bytes) {

@@ -1,8 +1,8 @@
 #pragma once
 // The transfer tasks of one drive: their book, their rows, and what differs between drives.
 //
-// Runs, gates and eras are the same on all drives. The book's rules that differ are in cache/driverules.h. Its shape
-// tells which drive it serves:
+// Runs, gates and eras work the same on all drives. Some other rules of the task book differ: see cache/driverules.h.
+// The book's shape tells which drive it serves:
 //  - Tree: the disk (CloudDiskCache)
 //  - Files: the mounted drive (CloudMountCache)
 //  - Flat: the classic tree (TreeEntries)

@@ -66,6 +66,6 @@ private:
     CommonEnds m_ends;
     // Guarded by treeStore().hold():
     QSet<int> m_loaded;  // accounts whose lists are in the book or in m_unread
-    // Still to load: a list and ids of some entries; no ids: the whole list.
+    // What still has to be loaded: a list, and the ids of some of its entries. Without ids, the whole list.
     QQueue<QPair<List, QVector<int>>> m_unread;
 };

@@ -23,7 +23,8 @@ public:
     bool isAtService() const { return m_isAtService; }  // true: nothing is left to send or to report
     // Returns whether go() may have to take over what a stopped task has begun for the same local file.
     static bool followsStopped(TaskStore& store, const QSharedPointer<CloudFile>& file);
-    // Lets a new task take over this upload, which was stopped in an earlier process.
+    // Remembers this stopped upload, so that a new task for the same local file can take it over. Changes nothing if
+    // this process already remembers an upload of the file.
     static void rememberStopped(const TaskStore& store, const QSharedPointer<CloudFile>& file);
 
 protected:
@@ -84,6 +85,6 @@ private:
 
     int m_tries = 1;
     int m_expiries = 0;         // how often an address has expired
-    qint64 m_sendingSince = 0;  // a steadyMs(); 0: hasn't begun to send
+    qint64 m_sendingSince = 0;  // when sendWhole() was first called, by steadyMs(); 0: not yet
     bool m_leavesBytes = false;
 };

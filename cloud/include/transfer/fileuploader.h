@@ -33,14 +33,16 @@ public:
 
     void startUpload() { startUpload(PUT, {}); }  // sends the usual headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
-    // On a slow line, uploads take turns in the order in which they began. So that a file keeps its turn when another
-    // uploader tries it again, call this before the start, with the time at which the first one began (a steadyMs()).
+    // Tells when the upload of this file began, by steadyMs(). On a slow line, uploads take turns in this order. Call
+    // this before the start if an earlier uploader has already tried to send the file. Otherwise the file loses its
+    // place.
     void setBegunAt(qint64 begunAt) { m_begunAt = begunAt; }
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
     // True when the last byte has left this computer, so that a stop can't keep it back. Call this on the uploader's
     // thread, for example in the stop test.
     bool awaitsAnswer() const;
-    // True if the server has refused the address, but only after an interruption. So it was good at first.
+    // True if the server has refused the address, but only after an earlier attempt had failed. Then the address was
+    // probably good at first, and has expired.
     bool hasAddressExpired() const { return m_hasAddressExpired; }
 
     // returns the head of the request
@@ -77,7 +79,7 @@ private:
 
     void judge(const QByteArray& answerBody);
     void takeTurn();
-    bool mayWrite() const;   // false while other uploads have their turn
+    bool mayWrite() const;   // true during its turn, and now and then while it waits
     qint64 arrived() const;  // how many bytes of the body the server has received
     void reportProgress();
     void report(qint64 bytes);
@@ -92,9 +94,9 @@ private:
     std::unique_ptr<FileStamp> m_stamp;  // of the file when it was opened
     qint64 m_sent = 0;                   // body bytes given to the connection in this attempt
     qint64 m_reported = 0;
-    qint64 m_begunAt = 0;      // a steadyMs()
-    bool m_isItsTurn = false;  // if not, it only keeps its connection alive
-    bool m_wasEnded = false;   // true if the line or the server has ended an attempt
+    qint64 m_begunAt = 0;      // see setBegunAt(); 0: neither set nor started
+    bool m_isItsTurn = false;  // false: it waits, and only keeps its connection alive
+    bool m_wasEnded = false;   // true if an earlier attempt has failed
     bool m_hasAddressExpired = false;
     QElapsedTimer m_sinceTurn, m_sinceWrite;  // since it last had its turn; since the latest bytes were written
     QByteArray m_answerText;                  // the answer's body, as far as it has arrived

@@ -186,7 +186,7 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
     return false;
 }
 
-// Returns the top folder's key, or an empty text.
+// Returns the key of the top folder that the task lies in, or an empty text if it lies in none.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
     if (rules.tasksNameTopFolder) return task.getsourceLsid();
     const Entry* above = rules.tasksLieInFolders ? find(task.getplsid()) : nullptr;

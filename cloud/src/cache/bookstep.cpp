@@ -251,7 +251,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
                 // Don't copy the folder's own state: it can be Finished although the folder is paused.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (rules.trustsFolderSizes) return;  // records get their sums later, by showCounters()
+    if (rules.trustsFolderSizes) return;  // on the disk, showCounters() shows the sums later
     for (const auto& [lsid, root] : core.roots) {
         root->own->isShown = true;
         core.show(*root->own);
@@ -437,7 +437,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
 
 void TaskBook::Step::uploadAgainBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
-        // A cleared file may be stopped, but its stage still shows that it had arrived.
+        // If the user clears a file from the list after its upload, its state may become "stopped". Its stage still
+        // shows that it had arrived.
         const bool isCleared = rules.sendsClearedAgain && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
@@ -714,7 +715,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    // 0: unknown. The service's total isn't used if folders were stopped: it includes them.
+    // The service's total includes stopped folders. So if there are any, the expected size is unknown, which is 0.
     const bool isTotalKnown = rules.trustsFolderSizes && !tally.folders[Counted::Stopped];
     f.expectedBytes = isTotalKnown ? root.record->fixedTotalSize.loadAcquire() : 0;
     f.bytes = Tally::sum(tally.bytes);

@@ -43,7 +43,7 @@ void DeferredWrites::handOver() {
     if (!acceptWaiting() || m_isHandedOver.exchange(true)) return;
     AsyncTaskQueue::instance()->addTask([self = shared_from_this()] {
         std::lock_guard lock(self->m_running);
-        // Reset this first: writes that are handed over while this job runs may need a new one.
+        // Reset this before the writes run: what is handed over meanwhile may need another job.
         self->m_isHandedOver = false;
         if (self->m_store) self->runAccepted();
     });

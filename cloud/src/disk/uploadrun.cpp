@@ -332,8 +332,9 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
     uploader.setBegunAt(m_sendingSince);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
-    // The upload may have waited long for its turn to send. So this costs no try. But if it happens too often, the cause is
-    // another one: a firewall may cut off the file and then refuse it.
+    // An address may expire while the upload waits for its turn on a slow line. So this doesn't count as a failed try.
+    // But after MostExpiries times it does: then the cause may be a firewall that cuts off the file and refuses it
+    // afterwards.
     if (uploader.hasAddressExpired() && ++m_expiries <= MostExpiries) --m_tries;
     return code == task::Ok && hasChanged() ? result::FileChanged : code;
 }

@@ -332,8 +332,9 @@ void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
     forgetSlicesLater(tasks);
     QVector<FilePtr> deletable;
     for (const FilePtr& task : tasks) {
-        // The service would store the file a second time if the user requested it again. So its task stays until then,
-        // and the new one takes it over (UploadRun::takeOverStopped()).
+        // The service may have stored this file although its upload was stopped. Keep the task: if the user requests
+        // the file again, the new task takes the upload over (UploadRun::takeOverStopped()). Otherwise the service
+        // would get the file twice.
         if (mayComeAfterStop(task))
             UploadRun::rememberStopped(*this, task.staticCast<CloudFile>());
         else

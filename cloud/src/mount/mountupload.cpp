@@ -50,7 +50,8 @@ qint64 MountUpload::goAndComplete() {
 // Tells the service that the file is complete. Repeating this request does no harm, because it names the upload.
 qint64 MountUpload::complete() {
     if (isStopped()) return task::StopRequested;
-    // If the user stops the file now, its row has to tell that all bytes were sent: see CloudMountCache::deleteAll().
+    // Note in the file's row that all bytes were sent. If the user stops the file now, CloudMountCache::deleteAll() has
+    // to know this, also after a restart.
     store().rows().withNextWrite({m_file, {CloudDiskDb::currentSize}});
     const qint64 code = ask([this] { return m_client->uploadComplete(response(), m_space); });
     if (code == task::Ok && !response().m_strThumbnailUrl.isEmpty())

@@ -20,8 +20,8 @@
 namespace {
 // After this many bytes, other exchanges on this thread get their turn.
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;
-// While it's the turn of others, so many bytes each 5 seconds keep a connection alive. Many servers give up a request that
-// brings less than 500 bytes a second.
+// An upload that waits for its turn sends this many bytes every 5 seconds, to keep its connection alive. Many servers
+// give up a request that brings less than 500 bytes a second.
 constexpr qint64 signOfLife = 3072;
 constexpr int longestAnswer = 64 * 1024;  // a longer answer isn't from the service: perhaps a proxy's error page
 
@@ -174,7 +174,8 @@ void FileUploader::onHeader() {
     const int status = answer().status();
     m_hasAddressExpired = status == 403 && m_wasEnded;
     if (status == 200 || status == 206) return;
-    // Some gateways end each long request with 502 or 504. While the upload only waits, this is no failure of the service.
+    // Some gateways end each long request with 502 or 504. If that happens while the upload waits for its turn, treat
+    // it as a time-out, so that the upload is tried again.
     const bool hasWaitedTooLong = status >= 500 && !m_isItsTurn;
     closeSocket(End::Status, hasWaitedTooLong ? int(TransferResult::RequestTimeout) : status);
 }
@@ -212,11 +213,13 @@ void FileUploader::onTick() {
 
 void FileUploader::takeTurn() {
     if (m_isItsTurn || m_sent == 0) m_sinceTurn.start();
-    // Small files are sent at once, most of them by quickSend().
+    // Small files and parts don't wait for a turn.
     const bool isNext = m_part.size <= largestQuickSend ||
                         SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
                                                     connection().flight(), steadyMs());
-    // Some servers and gateways end each long request. One that has waited would hardly get its bytes through.
+    // Some servers and gateways end each request after a certain time. This may be one of them if an earlier attempt
+    // has failed. If the upload has waited long, little of that time is left. So it begins a new request
+    // when its turn comes.
     const bool hasWaitedLong = m_sinceTurn.hasExpired(pauses().inactivityMs / 6);
     if (isNext && hasWaitedLong && m_wasEnded && m_sent < m_part.size / 4) return closeSocket(End::Again);
     const bool onlyAwaitsAnswer = m_sent == m_part.size;
@@ -226,7 +229,8 @@ void FileUploader::takeTurn() {
     if (mayWrite()) notifyWhenWritable(true);
 }
 
-// The first bytes leave at once, together with the request's head: some servers wait for it only seconds.
+// An upload that waits for its turn still sends its first bytes at once, together with the request's head: some servers
+// wait for the head only a few seconds. Later it sends some bytes every 5 seconds.
 bool FileUploader::mayWrite() const {
     return m_isItsTurn || m_sent == 0 || m_sinceWrite.hasExpired(pauses().inactivityMs / 12);
 }
@@ -253,7 +257,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 int FileUploader::onAttemptEnded(End end) {
     SendTurns::ofProcess().interrupt(this);
     if (end != End::Again) m_wasEnded = true;
-    if (!m_isItsTurn) forgetRetries();  // the line may be cut many times while an upload waits
+    if (!m_isItsTurn) forgetRetries();  // while it waits for its turn, any number of attempts may fail
     if (end == End::Complete || shouldStop()) return TransferResult::Success;
     m_sent = 0;
     if (m_part.isRange) report(0);
@@ -268,8 +272,8 @@ bool FileUploader::awaitsAnswer() const {
 void FileUploader::reportProgress() {
     if (!isExchanging()) return;
     if (m_isItsTurn) return report(qMax(m_reported, arrived()));
-    // Signs of life are no progress: nothing is lost when they have to be sent again. But the caller may give up uploads
-    // that report nothing for minutes.
+    // The few bytes that a waiting upload sends don't count as progress. But report the old number again: the caller
+    // may give up an upload that reports nothing for minutes.
     emit bytesWritten(m_reported);
 }
 

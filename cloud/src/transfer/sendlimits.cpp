@@ -52,7 +52,7 @@ qint64 SendLimits::next(const void* connection, qint64 limit, const tcpstream::F
 void SendLimits::judge(qint64 nowMs) {
     const double speed = double(m_moved) / double(nowMs - m_since);
     m_bestSpeed = std::max(m_bestSpeed, speed);
-    // If nothing was confirmed, the line itself was gone.
+    // If nothing was confirmed, the line was interrupted. That isn't the limits' fault.
     const bool isSlow = std::exchange(m_isInVain, true) && m_moved > 0 && speed < m_bestSpeed / 2;
     m_slowMeasurements = isSlow ? m_slowMeasurements + 1 : 0;
     m_since = nowMs;

@@ -9,16 +9,16 @@
 #include "platform/lasting.h"
 
 namespace {
-constexpr qint64 LongQueueMs = 50;   // the line is full if bytes wait longer than this before it
-constexpr qint64 ShortQueueMs = 20;  // it has room if they wait no longer than this
-constexpr double FastLine = 2000;    // in bytes per millisecond. On a faster line, all are soon done anyway
-constexpr double OverlapMs = 1500;   // the next upload begins to send so long before those before it are done
+constexpr qint64 LongQueueMs = 50;   // the line is full if bytes queue longer than this
+constexpr qint64 ShortQueueMs = 20;  // it has room if they queue for less than this
+constexpr double FastLine = 2000;    // in bytes per millisecond. A faster line needs no turns
+constexpr double OverlapMs = 1500;   // an upload may send if those before it will be done by then
 constexpr qint64 MeasureMs = 500;
-constexpr qint64 SettleMs = 2000;  // after this time, the speed shows what a change has brought
-constexpr qint64 FreeMs = 20'000;
-constexpr qint64 TryMs = 30'000;     // after this time, more may try to send, even if bytes still queue up
-constexpr qint64 PauseMs = 1000;     // if nobody calls for this time, there was no upload, or the line was interrupted
-constexpr qint64 ForgetMs = 60'000;  // after this time without an upload, the line may be another one
+constexpr qint64 SettleMs = 2000;    // after a change of m_most, it takes this long until the speed shows its effect
+constexpr qint64 FreeMs = 20'000;    // all may send for this time if turns have made the uploads slower
+constexpr qint64 TryMs = 30'000;     // if m_most hasn't changed for this time, more may send as a trial
+constexpr qint64 PauseMs = 1000;     // after about this time without a call of next(), the measurement begins anew
+constexpr qint64 ForgetMs = 60'000;  // after this time without a call, the line may be another one, so all may send
 }  // namespace
 
 SendTurns& SendTurns::ofProcess() { return lasting<ofProcess>(); }
@@ -33,7 +33,7 @@ bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 lef
         m_speedBefore = 0;
     }
     if (find(id) == m_uploads.end()) {
-        // Several may have begun in the same millisecond. They need a lasting order, too.
+        // Uploads that have begun in the same millisecond are ordered by their id. So they keep their order, too.
         const auto later = std::find_if(m_uploads.begin(), m_uploads.end(), [&](const Upload& each) {
             return std::tie(each.begunAt, each.id) > std::tie(begunAt, id);
         });
@@ -60,7 +60,8 @@ void SendTurns::interrupt(const void* id) {
     upload->isSending = false;
     upload->left = upload->fileSize;
     upload->flight.bytes = 0;
-    // The next connection may have sent other files before. This keeps next() from counting their bytes.
+    // The upload's next connection may have sent other files before. Because of this largest number, next() doesn't
+    // count their bytes.
     upload->flight.confirmed = std::numeric_limits<qint64>::max();
 }
 
@@ -80,7 +81,8 @@ void SendTurns::measure(qint64 nowMs) {
     m_moved = 0;
     if (nowMs - m_changedAt < SettleMs) return;
 
-    // A connection that was opened when the line was full has never had a short round trip. So compare with all others.
+    // If a connection was opened while the line was full, all its round trips were long. So compare with the shortest
+    // round trip of all connections.
     constexpr qint64 None = std::numeric_limits<qint64>::max();
     qint64 shortestMs = None, roundTripMs = None;
     int sending = 0;
@@ -92,12 +94,13 @@ void SendTurns::measure(qint64 nowMs) {
     const qint64 queueMs = roundTripMs == None ? 0 : roundTripMs - shortestMs;
     const int all = int(m_uploads.size());
     const int former = m_most;
-    // With fewer uploads, a full line stays about as fast. If the server limits each connection, each keeps its speed
-    // instead. This looks which of the two is nearer.
+    // After m_most was lowered, fewer uploads send. If the line limits them, their total speed stays about the same. If
+    // the server limits each connection, the total falls with their number. The square root lies between the two.
     const double fewer = std::min(double(sending) / m_sendingBefore, 0.8);
     const bool isSlower = m_speed < std::exchange(m_speedBefore, 0) * std::sqrt(fewer);
     if (queueMs > LongQueueMs && isSlower) {
-        // Bytes don't queue up before the line, but at the server, which limits each connection.
+        // The bytes probably queue at the server, which limits each connection. Then turns only make the uploads
+        // slower.
         m_most = Unlimited;
         m_freeUntil = nowMs + FreeMs;
     } else if (queueMs > LongQueueMs && std::min(m_most, sending) > 1 && m_speed < FastLine && nowMs >= m_freeUntil) {

@@ -100,7 +100,7 @@ void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
     if (found.isEmpty() && !isStill && !isKnown() && !m_isDoubtful) return;
     // If cutOff() finds nothing, but a request of the caller has failed, don't wait until listings work again. The caller
     // then tries its request a few more times, and gives up.
-    const Answer said = ask(m_isDoubtful && found.isEmpty());
+    const Answer said = ask(found.isEmpty() && (m_isDoubtful || m_tries.contains({})));
     if (said == Away) {
         m_tries.clear();
         if (isKnown()) return;

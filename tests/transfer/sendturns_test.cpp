@@ -104,8 +104,8 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
                 const tcpstream::Flight state{qint64(flight), qint64(ownTripMs), qint64(each.shortestMs),
                                               qint64(each.arrived)};
                 const qint64 fileSize = each.files->size * (each.files->areParts ? 100 : 1);
-                each.isItsTurn =
-                    !takeTurns || !each.files->areOurs || turns.next(&each, each.begunAt, fileSize, left, state, now);
+                each.isItsTurn = !takeTurns || !each.files->areOurs ||
+                                 turns.maySend(&each, each.begunAt, fileSize, left, state, now);
             }
         }
     }
@@ -189,7 +189,7 @@ TEST(SendTurns, KeepTheirOrderWhenTheLineComesBack) {
     SendTurns turns;
     const char uploads[20] = {};
     const auto isNext = [&](int number, qint64 now, qint64 confirmed) {
-        return turns.next(&uploads[number], number, MB, MB, {1000, 500, 50, confirmed}, now);
+        return turns.maySend(&uploads[number], number, MB, MB, {1000, 500, 50, confirmed}, now);
     };
     qint64 now = 0;
     for (; now < 30'000; now += 250)

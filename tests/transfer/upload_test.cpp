@@ -101,7 +101,7 @@ public:
     OtherUploads() {
         const qint64 now = steadyMs();
         for (qint64 ms = 0; ms < 30'000; ms += 250)
-            for (const char& id : m_ids) m_turns.next(&id, 1, 1, 1_GiB, {1, 1000, 10, 100 * ms}, now + ms);
+            for (const char& id : m_ids) m_turns.maySend(&id, 1, 1, 1_GiB, {1, 1000, 10, 100 * ms}, now + ms);
     }
     ~OtherUploads() {
         for (const char& id : m_ids) m_turns.leave(&id);

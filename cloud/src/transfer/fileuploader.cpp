@@ -215,8 +215,8 @@ void FileUploader::takeTurn() {
     if (m_isItsTurn || m_sent == 0) m_sinceTurn.start();
     // Small files and parts don't wait for a turn.
     const bool isNext = m_part.size <= largestQuickSend ||
-                        SendTurns::ofProcess().next(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
-                                                    connection().flight(), steadyMs());
+                        SendTurns::ofProcess().maySend(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
+                                                       connection().flight(), steadyMs());
     // Some servers and gateways end each request after a certain time. This may be one of them if an earlier attempt
     // has failed. If the upload has waited long, little of that time is left. So it begins a new request
     // when its turn comes.

@@ -17,14 +17,14 @@ constexpr qint64 MeasureMs = 500;
 constexpr qint64 SettleMs = 2000;    // after a change of m_most, it takes this long until the speed shows its effect
 constexpr qint64 FreeMs = 20'000;    // all may send for this time if turns have made the uploads slower
 constexpr qint64 TryMs = 30'000;     // if m_most hasn't changed for this time, more may send as a trial
-constexpr qint64 PauseMs = 1000;     // after about this time without a call of next(), the measurement begins anew
+constexpr qint64 PauseMs = 1000;     // after about this time without a call of maySend(), the measurement begins anew
 constexpr qint64 ForgetMs = 60'000;  // after this time without a call, the line may be another one, so all may send
 }  // namespace
 
 SendTurns& SendTurns::ofProcess() { return lasting<ofProcess>(); }
 
-bool SendTurns::next(const void* id, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
-                     qint64 nowMs) {
+bool SendTurns::maySend(const void* id, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
+                        qint64 nowMs) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     if (nowMs - m_since > PauseMs) {
         if (nowMs - m_since > ForgetMs) m_most = Unlimited;
@@ -60,7 +60,7 @@ void SendTurns::interrupt(const void* id) {
     upload->isSending = false;
     upload->left = upload->fileSize;
     upload->flight.bytes = 0;
-    // The upload's next connection may have sent other files before. Because of this largest number, next() doesn't
+    // The upload's next connection may have sent other files before. Because of this largest number, maySend() doesn't
     // count their bytes.
     upload->flight.confirmed = std::numeric_limits<qint64>::max();
 }

@@ -20,8 +20,8 @@ public:
     // again. Otherwise, if a server ends long requests, an upload would lose its turn each time, and might never be
     // complete. `left`: how many bytes of the file, or of its part, the server still lacks. `flight`: the state of the
     // connection at the time nowMs. Call this several times a second until the upload ends.
-    bool next(const void* upload, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
-              qint64 nowMs);
+    bool maySend(const void* upload, qint64 begunAt, qint64 fileSize, qint64 left, const tcpstream::Flight& flight,
+                 qint64 nowMs);
     // Call this when the upload's connection has ended, and another one may follow. The upload keeps its place
     // meanwhile. Otherwise, after an interruption of the line, the uploads that connect first would send before it.
     void interrupt(const void* upload);
@@ -41,8 +41,8 @@ private:
 
     std::mutex m_mutex;               // guards everything below
     std::vector<Upload> m_uploads;    // in the order in which they began
-    int m_most = Unlimited;           // how many may send; next() has exceptions
-    qint64 m_changedAt = 0;           // when m_most was last changed, or next() was called after a pause
+    int m_most = Unlimited;           // how many may send; maySend() has exceptions
+    qint64 m_changedAt = 0;           // when m_most was last changed, or maySend() was called after a pause
     double m_speedBefore = 0;         // in bytes per millisecond, before m_most was lowered; 0: not to be compared
     int m_sendingBefore = 1;          // how many uploads had that speed together
     qint64 m_freeUntil = 0;           // all may send until then, because turns have made the uploads slower

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "hosttest.h"
+#include "tests/base/testkit.h"
 
 namespace {
 
@@ -489,6 +490,7 @@ TEST_F(HostFiles, OtherTerminalsAndCtrlCAreHeardWhileTheServiceIsSilent) {
 
 TEST_F(HostFiles, EachUploadIsReportedAlthoughTheLoginEnds) {
     service.before({"/file/checkExists"}, [this] {
+        EXPECT_TRUE(eventually([this] { return service.drive().has("one") && service.drive().has("two"); }));
         service.refuse("01000001", {"/user/login", {}, 1, Requests::Always});
         service.endLogins();
     });

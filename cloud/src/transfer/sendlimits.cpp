@@ -7,7 +7,7 @@
 
 namespace {
 constexpr qint64 goodQueueMs = 150, longQueueMs = 500;  // so long may bytes wait in the queue
-constexpr qint64 steadyMs = 500;  // a limit is only lowered after so long a time with a long queue
+constexpr qint64 lowerAfterMs = 500;  // a limit is only lowered if the queue was too long all this time
 // The least limit of all connections together, and of each one.
 constexpr qint64 leastBytes = 32 * 1024, leastBytesOfEach = 4 * 1024;
 // If all connections together need more than this, the line is fast and gets no limits.
@@ -43,7 +43,7 @@ qint64 SendLimits::next(const void* connection, qint64 limit, const tcpstream::F
     const qint64 least = std::max(leastBytes / qint64(m_uploads.size()), leastBytesOfEach);
     if (needed * qint64(m_uploads.size()) > mostBytes) return 0;
     if (limit > 0 && needed > limit) return std::max(needed, least);
-    if (queueMs <= longQueueMs || (limit > 0 && nowMs - upload.longSince < steadyMs)) return limit;
+    if (queueMs <= longQueueMs || (limit > 0 && nowMs - upload.longSince < lowerAfterMs)) return limit;
     upload.longSince = nowMs;
     return std::max(needed, least);
 }

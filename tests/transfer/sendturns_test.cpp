@@ -18,6 +18,7 @@ struct Line {
     qint64 cutMs = 0;              // so long nothing arrives after a cut
     qint64 weakMs = 0;             // how long the line is slow at first
     qint64 mostMs = Never;         // the server ends requests that take longer
+    qint64 bufferMs = 200;         // bytes that would queue longer get lost
 };
 
 struct Files {
@@ -45,7 +46,7 @@ struct Upload {
 // Returns how many seconds it takes until all of `files` have arrived. `others` begin 20 seconds earlier, to keep the
 // line busy. Without takeTurns, all uploads send at the same time.
 double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files others = {}) {
-    constexpr qint64 tick = 10, bufferMs = 200, pauseAfterCut = 2000, mostMs = 3'600'000;
+    constexpr qint64 tick = 10, pauseAfterCut = 2000, mostMs = 3'600'000;
     files.begin = others.count > 0 ? 20'000 : 0;
     const auto openingMs = qint64(2 * line.roundTripMs);
     double roundTripMs = line.roundTripMs;  // including the time for which bytes queue before the line
@@ -83,7 +84,7 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
             if (flight == 0) {
                 each.window = std::min(each.window, FirstWindow);
                 if (each.lostAt > 0) each.lostAt = now;
-            } else if (ownTripMs > line.roundTripMs + awayMs + bufferMs) {
+            } else if (ownTripMs > line.roundTripMs + awayMs + line.bufferMs) {
                 each.window = std::max(0.7 * each.window, 3000.);
                 each.lostAt = now;
             } else if (flight == each.window && speed > 0) {
@@ -202,7 +203,10 @@ TEST(SendTurns, KeepTheirOrderWhenTheLineComesBack) {
 
 TEST(SendTurns, LeaveSomebodyElseAShareOfTheLine) {
     const Files film{20, 5 * MB, 16, true}, neighbour{1, 1000 * Never, 1, false, double(Never), false};
-    EXPECT_GE(secondsToSend(film, {1250, 50}, true, neighbour), 1.5 * secondsToSend(film, {1250, 50}));
+    for (const qint64 bufferMs : {100, 200}) {
+        const Line line{1250, 50, Never, 0, 0, Never, bufferMs};
+        EXPECT_GE(secondsToSend(film, line, true, neighbour), 1.5 * secondsToSend(film, line)) << bufferMs;
+    }
 }
 
 }  // namespace

@@ -178,8 +178,7 @@ constexpr OtherSpace OtherSpaces[] = {
      "# The next holiday's folder goes into a family. On the way the program is killed."},
     {"group:Hikers", "FromGroup", 25_MiB, "# Another one goes into a group."},
     {"mount", "FromMountedDrive", 8_MiB, "# One goes onto the mounted drive."},
-    {"classic", "FromClassicTree", 25_MiB,
-     "# One goes onto the personal disk by the service's older API, which has a task for each file.", "/Classic"},
+    {"classic", "FromClassicTree", 25_MiB, "# One goes onto the personal disk by the service's older API.", "/Classic"},
     {"safe", "FromSafeBox", 8_MiB, "# And one into the safe box."},
 };
 
@@ -223,16 +222,14 @@ void showSyncFolder() {
 void tellStory(Cloud& service) {
     constexpr int All = 101;
     makeHoliday(150_MiB);
-    terminal::print({"", "# A folder goes up. Somebody pauses that from another terminal, and lets it go on."});
+    terminal::print({"", "# A folder is uploaded. Another terminal pauses the upload and starts it again."});
     {
         Call put({"put", "Holiday"});
         put.watch(cloudcore::UploadList, 45);
         Call({"pause"}).finish();
         Call({"start"}).finish();
         put.watch(cloudcore::UploadList, 75);
-        terminal::print({"",
-                         "# The program is killed in the middle. Told the same again, it goes on with what "
-                         "has arrived."});
+        terminal::print({"", "# The program is killed in the middle. The same command goes on from there."});
     }
     {
         Call put({"put", "Holiday"});

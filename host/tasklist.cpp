@@ -17,11 +17,11 @@ constexpr int MostRows = 8;  // of each list; more wouldn't leave room on the sc
 
 // Returns the word for a row's state.
 QString stateText(const QJsonObject& row) {
-    static const QMap<int, QString> states{{Uploading, "uploading"},           {UploadHeld, "paused"},
-                                           {UploadWaiting, "waiting"},         {UploadFinished, "uploaded"},
-                                           {UploadFinishedAtOnce, "uploaded"}, {Downloading, "downloading"},
-                                           {DownloadHeld, "paused"},           {DownloadWaiting, "waiting"},
-                                           {DownloadFinished, "downloaded"}};
+    static const QMap<int, QString> states{{Uploading, "uploading"},     {UploadHeld, "paused"},
+                                           {UploadWaiting, "waiting"},   {UploadHashing, "reading"},
+                                           {UploadFinished, "uploaded"}, {UploadFinishedAtOnce, "uploaded"},
+                                           {Downloading, "downloading"}, {DownloadHeld, "paused"},
+                                           {DownloadWaiting, "waiting"}, {DownloadFinished, "downloaded"}};
     const QString state = states.value(row["status"].toInt(), "preparing");
     return state == "paused" && !row["errorStr"].toString().isEmpty() ? QStringLiteral("failed") : state;
 }
@@ -42,10 +42,11 @@ QString percentText(const QJsonObject& row) {
 
 QString rowText(const QJsonObject& row, bool isFinished) {
     const int number = row["ID"].toInt();  // above 0 only after the task has got its row in the database
+    const QString error = row["errorStr"].toString();
     QString text =
         QStringLiteral("%1  %2 ")
             .arg(number > 0 ? tasklist::numberText(number, TaskKeeper::Kind(row["mountType"].toInt())) : QString(), 5)
-            .arg(stateText(row), -11);
+            .arg(isFinished && !error.isEmpty() ? "in part" : stateText(row), -11);
     if (!isFinished) text += percentText(row) + "  " + speedText(row, "speed").leftJustified(10) + " ";
     text += row["name"].toString();
     const int files = row["uploadFileTotal"].toInt() + row["totalFileCount"].toInt();
@@ -53,7 +54,7 @@ QString rowText(const QJsonObject& row, bool isFinished) {
     if (files > 0) facts << QStringLiteral("%1 files").arg(files);
     if (row.contains("expectLeftTime"))
         facts << timeText(row["expectLeftTime"].toVariant().toLongLong() * 1000) + " left";
-    if (!row["errorStr"].toString().isEmpty()) facts << row["errorStr"].toString();
+    if (!error.isEmpty()) facts << error;
     return text + "  (" + facts.join(", ") + ")";
 }
 

@@ -10,7 +10,7 @@ template class Singleton<CloudDiskDb>;
 CloudDiskDb::CloudDiskDb()
     : DiskStoreBase("CloudDiskDb", "clouddb", "../"), m_deferred(std::make_shared<DeferredWrites>(*this)) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "init") << "CloudDiskDb::CloudDiskDb"
-                                                    << "call construction!";
+                                                    << " call construction!";
     makeTables([this] { return bringTablesUpToDate(); });
     writeAtProcessEnd();
 }

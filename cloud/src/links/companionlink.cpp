@@ -85,7 +85,7 @@ SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, 
 void CompanionLink::onconnected(QString address, ushort port) {
     if (m_selfPortMemory) m_selfPortMemory->writeMemory(QString::number(port));
     logLine(level::warning, "onconnected")
-        << " Quelby.exe server started, ip address =" << address << ", prot =" << port;
+        << " Quelby.exe server started, ip address =" << address << ", port =" << port;
 }
 
 void CompanionLink::keep() {

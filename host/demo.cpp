@@ -75,6 +75,14 @@ void setSpeed(Cloud& service, qint64 bytesPerSecond) {
     for (const char* path : {"/upload/", "/download/"}) service.slow(bytesPerSecond, {path, {}, 1, Requests::Always});
 }
 
+// Lets one connection of the next upload stall. Otherwise everything could arrive before the demo kills the program,
+// for example on a busy machine. Then the same command would upload a second copy, "Holiday(1)". The library gives up a
+// stalled connection only after a minute.
+void holdBack(Cloud& service) {
+    constexpr qint64 MoreThanTinyFiles = 64 * 1024;  // a tiny file is soon sent again on another connection
+    service.stallAfter(MoreThanTinyFiles, {"/upload/"});
+}
+
 // ---- Trouble at the service, for the option --trouble
 
 class Trouble {
@@ -194,10 +202,9 @@ void visit(const OtherSpace& space, Cloud& service) {
         words << space.target;
         there.prepend(space.target + QString('/'));
     }
+    holdBack(service);
     {
         Call put(inSpace(words));
-        // Kill the program early. If everything arrived before the kill, the same command would upload a second copy to
-        // some of the spaces.
         put.watch(cloudcore::UploadList, 1);
         terminal::print("# Killed.");
     }
@@ -221,12 +228,16 @@ void showSyncFolder() {
 
 void tellStory(Cloud& service) {
     constexpr int All = 101;
+    constexpr qint64 BytesPerSecond = 6_MiB;
+    setSpeed(service, BytesPerSecond);
     makeHoliday(150_MiB);
     terminal::print({"", "# A folder is uploaded. Another terminal pauses the upload and starts it again."});
+    holdBack(service);
     {
         Call put({"put", "Holiday"});
         put.watch(cloudcore::UploadList, 45);
         Call({"pause"}).finish();
+        holdBack(service);
         Call({"start"}).finish();
         put.watch(cloudcore::UploadList, 75);
         terminal::print({"", "# The program is killed in the middle. The same command goes on from there."});
@@ -239,11 +250,15 @@ void tellStory(Cloud& service) {
     Call({"ls", "Holiday"}).finish();
 
     terminal::print({"", "# All of it comes back into another folder, with the same accident."});
+    // Until the kill, one film comes at a byte per second. If everything had arrived by then, the same command would
+    // download a second copy.
+    service.slow(1, {"/download/Mountains", {}, 1, Requests::Always});
     {
         Call get({"get", "Holiday", "Restored"});
         get.watch(cloudcore::DownloadList, 50);
         terminal::print("# Killed.");
     }
+    setSpeed(service, BytesPerSecond);
     {
         Call get({"get", "Holiday", "Restored"});
         get.watch(cloudcore::DownloadList, All);
@@ -265,7 +280,6 @@ void demo(const Options& options, const QStringList&) {
                     workshop.path() + " and are removed at the end.");
     service.family("Home");
     service.group("Hikers");
-    setSpeed(service, 6_MiB);
     std::optional<Trouble> trouble;
     if (options.trouble) trouble.emplace(service);
     try {

@@ -335,7 +335,7 @@ void Game::Days::awaitEvening() {
     QElapsedTimer clock;
     clock.start();
     for (int tries = 0;;) {
-        const auto [held, moving] = m_game.onTheWay(m_wish->space->entry, m_here);
+        const auto [held, moving, all] = m_game.onTheWay(m_wish->space->entry, m_here);
         if (moving.isEmpty() && (held.isEmpty() || ++tries > 3)) break;
         if (moving.isEmpty()) {
             m_game.m_service.clearFaults();

@@ -611,7 +611,8 @@ void Game::mayMiss(const Wish& wish, const QString& name) {
 
 Game::OnTheWay Game::onTheWay(Entry entry, const QString& part) {
     OnTheWay found;
-    for (const QJsonValue& task : ask("unfinished", {{"withChildren", true}})["tasks"].toArray()) {
+    found.all = ask("unfinished", {{"withChildren", true}});
+    for (const QJsonValue& task : found.all["tasks"].toArray()) {
         const QString place = task["place"].toString();
         if (place.isEmpty() ? task["entry"] != entry : !place.contains(part)) continue;
         if (task["isHeld"].toBool())

@@ -15,6 +15,7 @@
 #include "process.h"
 #include "random.h"
 #include "service/cloud.h"
+#include "slowdown.h"
 #include "spaces.h"
 #include "tests/platform/smalldisk.h"
 
@@ -99,6 +100,10 @@ private:
     void mustShow(const Space& space, const QString& path, const std::string& content, const QString& what);
 
     // ---- the end of a round ----
+    // Within this time some transfer makes progress or fails, even on a busy machine. There the service may need
+    // minutes to check a huge file. Meanwhile the library sends its request up to three times, and shows no progress.
+    static constexpr int LongestStandstillMs = 300'000 * Slowdown;
+    static constexpr int LongestPeaceMs = 1'800'000;  // a transfer that is repeated forever seems to make progress
     void leaveRoom();
     void makePeace();
     void awaitEnd();
@@ -130,6 +135,7 @@ private:
     struct OnTheWay {
         QJsonArray held;  // paths of the paused and failed ones
         QStringList moving;
+        QJsonObject all;  // changes while any transfer makes progress, also one that the others wait for
     };
     OnTheWay onTheWay(Entry entry, const QString& part);
     void mayMiss(const Wish& wish, const QString& name);  // from now on this item needn't arrive

@@ -10,9 +10,6 @@
 #include "game.h"
 #include "slowdown.h"
 
-// Even on a busy machine, some transfer makes progress within this time.
-static constexpr int LongestStandstillMs = 120'000 * Slowdown;
-static constexpr int LongestPeaceMs = 1'800'000;
 static constexpr int MostThreads = 190;  // after a round: idle threads end only after a while
 // The process may grow by this after its first round, because each round leaves some tasks in memory.
 static constexpr int MostGrowthKib = 200'000 * Slowdown;

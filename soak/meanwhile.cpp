@@ -10,9 +10,6 @@
 #include "failure.h"
 #include "files.h"
 #include "game.h"
-#include "slowdown.h"
-
-static constexpr int LongestStandstillMs = 60'000 * Slowdown;
 
 class Game::Meanwhile {
 public:
@@ -264,14 +261,14 @@ QJsonObject Game::Meanwhile::disturb(const QJsonObject& call) {
 // ---- checks ----
 
 QJsonArray Game::Meanwhile::awaitEnd(const Order& order, const QString& part) {
-    QElapsedTimer sinceMove;
-    sinceMove.start();
-    for (QStringList before;;) {
-        const auto [held, moving] = m_game.onTheWay(order.wish->space->entry, part);
+    QElapsedTimer clock, sinceMove;
+    clock.start();
+    for (QJsonObject before;;) {
+        const auto [held, moving, all] = m_game.onTheWay(order.wish->space->entry, part);
         if (moving.isEmpty()) return held;
-        if (moving != before) sinceMove.start();
-        before = moving;
-        if (sinceMove.elapsed() > LongestStandstillMs)
+        if (all != before) sinceMove.start();
+        before = all;
+        if (sinceMove.elapsed() > LongestStandstillMs || clock.elapsed() > LongestPeaceMs)
             fail(order, "still on their way: " + QStringList(moving.mid(0, 10)).join(", ") + m_game.m_player.stacks());
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }

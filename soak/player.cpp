@@ -329,6 +329,7 @@ QString factOfProcess(const QByteArray& name) {
 }
 
 QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
+    const auto file = task.dynamicCast<CloudFile>();
     return {{"name", task->getname()},
             {"place", placeOf(*task)},
             {"entry", entry},
@@ -339,6 +340,7 @@ QJsonObject describe(const CloudFileBasePtr& task, Entry entry = DiskEntry) {
             {"error", qint64(task->error)},
             {"size", qint64(task->size)},
             {"done", qint64(task->currentSize)},
+            {"hashed", file ? file->calcMd5Progress.loadAcquire() : 0},
             {"path", task->getlocalPath()},
             {"sid", task->getsid()},
             {"psid", task->getpsid()},

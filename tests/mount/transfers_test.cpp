@@ -3,6 +3,7 @@
 
 #include "base/mapped.h"
 #include "base/results.h"
+#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "disk/taskfacts.h"
@@ -295,6 +296,34 @@ TEST_F(MountTransfers, AnUploadThatIsCompletedLateIsntSentAgain) {
         EXPECT_TRUE(service.mounted().read(name) == noise(size));
     }
     EXPECT_EQ(service.mounted().tree().size(), 2u);
+}
+
+// The last request of a killed process may complete an upload just when the next process goes on with it. The file's folder
+// isn't on the personal disk, so that one mustn't be asked whether somebody has moved the folder.
+TEST_F(MountTransfers, AnUploadThatIsCompletedMeanwhileAsksOnlyItsOwnDrive) {
+    CloudDiskCache::instance()->refreshAccount(User, Cloud::Account);  // so that the personal disk could be asked
+    const CloudFileBasePtr folder = addUpload(QFileInfo(put("up/film", "text")).path());
+    ASSERT_EQ(disk().UploadcreateDir(folder.dynamicCast<CloudFolder>()), 0);
+    CloudFileBasePtr film = addUpload(dir.filePath("up/film"), folder);
+    service.loseAnswer({{}, "PUT", 1, Requests::Always});
+    EXPECT_NE(disk().uploadEx(film->id), 0);
+    service.clearFaults();
+    film = restart(film);
+    startAgain(film);
+    service.before({"/file/getDownloadUrl"}, [&] {
+        const auto file = film.staticCast<CloudFile>();
+        CloudNetUploadPDSResponse begun;
+        begun.m_strFileId = file->getsid();
+        begun.m_strUploadId = file->gettaskId();
+        begun.m_strContentHash = file->getHASH();
+        EXPECT_EQ(CloudMountPDSNet(Cloud::Account).uploadComplete(begun, MountedPds), 0);
+    });
+    service.forgetRequests();
+    EXPECT_EQ(disk().uploadEx(film->id), 0);
+    EXPECT_EQ(service.requests("/file/getDownloadUrl"), 1);
+    EXPECT_EQ(service.requests("/file/checkExists"), 0);
+    EXPECT_EQ(service.mounted().read("up/film"), "text");
+    CloudDiskCache::instance()->refreshAccount(-1, {});
 }
 
 // A copied or unpacked file may have a change time before its creation. The service refuses such times. So the creation

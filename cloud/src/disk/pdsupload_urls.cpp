@@ -79,7 +79,8 @@ qint64 PdsUpload::resume() {
 qint64 PdsUpload::checkFormer() {
     QString there;
     qint64 code = lookAtFormer(*m_client, m_space, *m_file, &there);
-    if (code == task::Ok && !there.isEmpty()) code = missMovedFolder();
+    // On the mounted drive, an upload replaces nothing. So it doesn't matter whether its folder was moved.
+    if (code == task::Ok && !there.isEmpty() && m_space != MountedPds) code = missMovedFolder();
     if (code == task::Ok) m_file->setcontentHash(announcedDigest(*m_file, m_space));
     return code == result::FileChanged ? task::ParentMissing : code;
 }

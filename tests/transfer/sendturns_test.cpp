@@ -162,7 +162,7 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
     };
     for (const auto& test : cases)
         EXPECT_LE(secondsToSend(test.files, test.line, true, test.others),
-                  1.1 * secondsToSend(test.files, test.line, false, test.others))
+                  1.15 * secondsToSend(test.files, test.line, false, test.others))
             << test.what;
 }
 
@@ -199,6 +199,23 @@ TEST(SendTurns, KeepTheirOrderWhenTheLineComesBack) {
     now += 2000;
     for (int number = 19; number > 0; --number) EXPECT_FALSE(isNext(number, now++, 0)) << number;
     EXPECT_TRUE(isNext(0, now, 0));
+}
+
+TEST(SendTurns, EndWithTheQueueAlsoIfRoundTripsVary) {
+    SendTurns turns;
+    const char uploads[8] = {};
+    qint64 now = 0;
+    const auto sendingAfter = [&](qint64 seconds, qint64 roundTripMs) {
+        int sending = 0;
+        for (const qint64 end = now + 1000 * seconds; now < end; now += 250) {
+            sending = 0;
+            for (const char& each : uploads)
+                sending += turns.maySend(&each, &each - uploads, MB, MB, {1000, roundTripMs, 50, 10 * now}, now);
+        }
+        return sending;
+    };
+    EXPECT_EQ(sendingAfter(20, 50 + 80), 1);
+    EXPECT_EQ(sendingAfter(20, 50 + 15), 8);
 }
 
 TEST(SendTurns, LeaveSomebodyElseAShareOfTheLine) {

@@ -9,11 +9,15 @@
 #include "platform/lasting.h"
 
 namespace {
-// The line is full if bytes queue longer than an eighth of a round trip, within these limits. The more distant the server,
-// the longer an upload that has waited needs until it is fast again. So turns begin later there.
-constexpr qint64 LeastLongQueueMs = 25, MostLongQueueMs = 50;
-constexpr double FastLine = 2000;   // in bytes per millisecond. A faster line needs no turns
-constexpr double OverlapMs = 1500;  // an upload may send if those before it will be done by then
+// The line is full if bytes queue longer than LongQueueMs. Many uploads together leave other programs little of the line.
+// So while many send, it counts as full earlier. That isn't so if the service is far away: there, uploads that have waited
+// need long until they are fast again.
+constexpr qint64 LongQueueMs = 50, LongQueueOfManyMs = 25;
+constexpr int Many = 5;
+constexpr qint64 FarAwayMs = 200;    // the shortest round trip to a service that is far away
+constexpr qint64 ShortQueueMs = 20;  // the line has room if bytes queue for less than this
+constexpr double FastLine = 2000;    // in bytes per millisecond. A faster line needs no turns
+constexpr double OverlapMs = 1500;   // an upload may send if those before it will be done by then
 constexpr qint64 MeasureMs = 500;
 constexpr qint64 SettleMs = 2000;    // after a change of m_most, it takes this long until the speed shows its effect
 constexpr qint64 FreeMs = 20'000;    // all may send for this time if turns have made the uploads slower
@@ -93,13 +97,14 @@ void SendTurns::measure(qint64 nowMs) {
         if (each.isSending && each.flight.bytes > 0) roundTripMs = std::min(roundTripMs, each.flight.roundTripMs);
     }
     const qint64 queueMs = roundTripMs == None ? 0 : roundTripMs - shortestMs;
-    const qint64 longQueueMs = std::clamp(shortestMs / 8, LeastLongQueueMs, MostLongQueueMs);
-    const bool isFull = queueMs > longQueueMs, hasRoom = queueMs < longQueueMs * 2 / 5;
+    const bool areMany = sending >= Many && shortestMs < FarAwayMs;
+    const bool isFull = queueMs > (areMany ? LongQueueOfManyMs : LongQueueMs);
     const int all = int(m_uploads.size());
     const int former = m_most;
     // After m_most was lowered, fewer uploads send. If the line limits them, their total speed stays about the same. If
     // the server limits each connection, the total falls with their number. The square root lies between the two.
-    const double fewer = std::min(double(sending) / m_sendingBefore, 0.8);
+    // The speed varies by a fifth anyway, so a smaller change says nothing.
+    const double fewer = std::min(double(sending) / m_sendingBefore, 0.64);
     const bool isSlower = m_speed < std::exchange(m_speedBefore, 0) * std::sqrt(fewer);
     if (isFull && isSlower) {
         // The bytes probably queue at the server, which limits each connection. Then turns only make the uploads
@@ -110,8 +115,8 @@ void SendTurns::measure(qint64 nowMs) {
         m_most = std::min(m_most, sending) / 2;
         m_speedBefore = m_speed;
         m_sendingBefore = sending;
-    } else if (m_most < all && (hasRoom || nowMs - m_changedAt >= TryMs)) {
-        m_most = 2 * std::max(m_most, sending);
+    } else if (m_most < all && (queueMs < ShortQueueMs || nowMs - m_changedAt >= TryMs)) {
+        m_most = std::max(2 * m_most, sending + 1);
     }
     if (m_most != former) m_changedAt = nowMs;
 }

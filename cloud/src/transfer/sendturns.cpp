@@ -106,7 +106,7 @@ void SendTurns::measure(qint64 nowMs) {
     // The speed varies by a fifth anyway, so a smaller change says nothing.
     const double fewer = std::min(double(sending) / m_sendingBefore, 0.64);
     const bool isSlower = m_speed < std::exchange(m_speedBefore, 0) * std::sqrt(fewer);
-    if (isFull && isSlower) {
+    if (queueMs >= ShortQueueMs && isSlower) {
         // The bytes probably queue at the server, which limits each connection. Then turns only make the uploads
         // slower.
         m_most = Unlimited;

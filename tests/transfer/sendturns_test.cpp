@@ -138,6 +138,7 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
         Files files;
         Line line;
         Files others = {};
+        double most = 1.1;  // times as long as if all uploads send at the same time
     } cases[] = {
         {"fast", {200, 3 * MB, 20}, {120'000, 5}},
         {"far away", {200, 3 * MB, 20}, {120'000, 100}},
@@ -157,7 +158,8 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
         {"each connection is slow, beside a film",
          {48, 5 * MB, 4, false, 100},
          {1250, 50},
-         {1, 300 * MB, 1, false, 100}},
+         {1, 300 * MB, 1, false, 100},
+         1.15},
         {"far away, beside a near server that is slow",
          {40, 5 * MB, 4, false, 50, true, 290},
          {1250, 10},
@@ -165,7 +167,7 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
     };
     for (const auto& test : cases)
         EXPECT_LE(secondsToSend(test.files, test.line, true, test.others),
-                  1.15 * secondsToSend(test.files, test.line, false, test.others))
+                  test.most * secondsToSend(test.files, test.line, false, test.others))
             << test.what;
 }
 

@@ -23,8 +23,6 @@ struct Installed {
 // Never destroyed: threads may still call hooks while the process ends.
 Installed& installed() { return lasting<installed>(); }
 
-thread_local int callsOfThisThread = 0;
-
 // Exists while a hook runs. It counts the call in Installed, and keeps the hooks alive if the host installs others
 // meanwhile.
 class Call {
@@ -35,10 +33,8 @@ public:
         m_version = installed().version;
         ++installed().underWay[m_version];
         ++installed().threads[QThread::currentThreadId()];
-        ++callsOfThisThread;
     }
     ~Call() {
-        --callsOfThisThread;
         // Release the hooks before the mutex is locked: if this is the last reference to them, objects of the host are
         // destroyed. Their destructors may call the library, which may need the mutex.
         hooks.reset();
@@ -92,7 +88,7 @@ void installHostHooks(HostHooks hooks) {
     std::unique_lock lock(installed().mutex);
     installed().hooks.swap(next);
     const quint64 version = ++installed().version;
-    if (callsOfThisThread > 0) return;
+    if (installed().threads.contains(QThread::currentThreadId())) return;
     const auto& calls = installed().underWay;
     installed().callEnded.wait(lock, [&] { return calls.empty() || calls.begin()->first >= version; });
 }

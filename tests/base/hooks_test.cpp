@@ -57,3 +57,13 @@ TEST(HostHooks, NobodyIsInsideAHookThatWasTakenAway) {
     mayLeave.set_value();
     EXPECT_TRUE(taken.get());
 }
+
+TEST(HostHooks, CanBeReplacedByAnObjectThatTheyHaveKeptAlive) {
+    struct Window {
+        ~Window() { installHostHooks({}); }
+    };
+    HostHooks hooks;
+    hooks.resetCloudListUI = [window = std::make_shared<Window>()] { installHostHooks({}); };
+    installHostHooks(std::move(hooks));
+    ResetCloudListUI();  // destroys the window when the hook has returned
+}

@@ -19,8 +19,8 @@ public:
 
     virtual ~DiskManager() = default;
 
-    // These functions transfer one file. If they return 0 and TaskRun::isMine() is false, the caller leaves the run
-    // alone: another thread ends it, for example after it has reported the upload to the service.
+    // These functions transfer one file. Then the caller ends the run, unless TaskRun::isMine() is false: then another
+    // thread ends it, for example after it has reported the upload to the service.
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 

@@ -229,7 +229,7 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const qint64 code = downloadToPlace(drive(), *file, [&file] {
         return CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
     });
-    if (code == task::Ok && !run->isMine()) return task::Ok;  // another thread gives the file its name and ends the run
+    if (!run->isMine()) return task::Ok;  // another thread gives the file its name and ends the run
     const Ending ending = drive().end(run, code);
     tellMountedDownloads({run}, {ending}, code);
     return ending == Ending::Failed ? int(code) : int(task::Ok);

@@ -28,7 +28,7 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const qint64 code = downloadToPlace(cache(), *file, [&] {
         return managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
     });
-    if (code == task::Ok && !run->isMine()) {  // another thread places the file and ends the run
+    if (!run->isMine()) {  // another thread places the file and ends the run
         m_hasNoResult = true;
         return task::Ok;
     }

@@ -109,7 +109,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     qint64 code = transfer(task, m_isClassic);
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;
-    if (code == 0 && !run->isMine()) {  // another thread ends the run
+    if (!run->isMine()) {  // another thread ends the run
         m_hasNoResult = true;
         return 0;
     }

@@ -268,7 +268,7 @@ void DownloadRun::countFetch() {
 
 bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetches < m_origin.mostFetches(); }
 
-// Downloads a small file by quickFetch(). Returns false if receiveStream() has to do it.
+// Downloads a small file by quickFetch(), which sends no request if quickFetchAhead() has the bytes. Returns false if receiveStream() has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
     // The last request is left to receiveStream(), which reports exact errors.
     const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();

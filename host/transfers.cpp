@@ -320,7 +320,8 @@ Failure Transfers::interrupted(bool isAllAskedFor) {
             arrived.help << "What had come before wasn't looked for: it may be gone from the cloud.";
         return arrived;
     }
-    Failure end{Failure::Interrupted, isAllAskedFor ? "Interrupted. " + quotedCommand("tasks") + " goes on from here."
+    const char* const verb = answer()[OnlyPaused].toInt() > 0 ? "start" : "tasks";  // "tasks" starts nothing paused
+    Failure end{Failure::Interrupted, isAllAskedFor ? "Interrupted. " + quotedCommand(verb) + " goes on from here."
                                                     : "Interrupted. The same command goes on from here."};
     end.help += adviceOnArrived();
     return end;
@@ -328,7 +329,7 @@ Failure Transfers::interrupted(bool isAllAskedFor) {
 
 QStringList Transfers::adviceOnArrived() const {
     if (!m_wouldComeTwice) return {};
-    return {"What has arrived needn't be asked for again, and may be there twice then."};
+    return {"If you type the same command again, leave out what has arrived. Otherwise you get it twice."};
 }
 
 // Returns advice on how to transfer what hasn't arrived.

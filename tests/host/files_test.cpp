@@ -253,6 +253,19 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 
+TEST_F(HostFiles, ControlCAfterAPauseNamesTheCommandThatGoesOn) {
+    service.slow(100 << 10);
+    write("film", noise(20_MiB));
+    QProcess process;
+    start(process, {"put", "film"}, config);
+    ASSERT_TRUE(awaitInList("uploading"));
+    succeed({"pause"});
+    kill(pid_t(process.processId()), SIGINT);
+    EXPECT_EQ(finish(process).problems.toStdString(), "Interrupted. \"./run host start\" goes on from here.\n");
+    service.clearFaults();
+    succeed({"start"}, "uploaded");
+}
+
 // "tasks" may only succeed if all files have arrived, so that "cloud-host tasks && rm -r source" is safe.
 TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     service.slow(100 << 10);
@@ -375,7 +388,7 @@ TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
         succeed({"--space", space, "mkdir", target});
         const Outcome outcome = host({"--space", space, "put", "whole", "tree", target});
         EXPECT_EQ(outcome.code, Failure::General);
-        EXPECT_EQ(outcome.problems.contains("may be there twice"), space != "classic")
+        EXPECT_EQ(outcome.problems.contains("get it twice"), space != "classic")
             << "the same command would upload \"whole\" once more: " << outcome.problems.toStdString();
         succeed({"--space", space, "ls", target + "/tree"}, "good");
         const Outcome left = host({"tasks"});

@@ -56,8 +56,14 @@ tasks::Standing tasks::standingOf(const Task& task) {
 }
 
 QVector<Task> tasks::reasonsOf(const Task& task) {
-    QVector<Task> reasons = TaskKeeper::of(task).reasonsOf(task);
-    const auto isNone = [](const Task& part) { return part->error == 0 || !is(task::State::Held, part); };
+    const TaskKeeper& keeper = TaskKeeper::of(task);
+    QVector<Task> reasons = keeper.reasonsOf(task);
+    const auto isNone = [&](const Task& part) {
+        if (part->error == 0 || !is(task::State::Held, part)) return true;
+        // If a folder couldn't be made in the cloud, what lies in it has failed only for that reason.
+        const Task above = keeper.above(part);
+        return above && above->error != 0 && above->getsid().isEmpty();
+    };
     reasons.erase(std::remove_if(reasons.begin(), reasons.end(), isNone), reasons.end());
     return reasons.isEmpty() ? QVector<Task>{task} : reasons;
 }

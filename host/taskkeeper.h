@@ -56,7 +56,9 @@ struct Standing {
     bool hasEnded() const { return !isMoving && (hasFailed || !isHeld); }
 };
 Standing standingOf(const Task& task);
-QVector<Task> reasonsOf(const Task& task);  // the failed tasks in a folder; if there are none, the task itself
+// Returns the failed tasks in a folder, without those in a sub-folder that couldn't be made in the cloud. If there are
+// none, returns the task itself.
+QVector<Task> reasonsOf(const Task& task);
 Failure whyFailed(const Task& reason, const Task& task);
 
 bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't exist any more

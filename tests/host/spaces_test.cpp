@@ -514,8 +514,11 @@ TEST_P(HostRefused, OnlyTenFailedFilesArePrinted) {
 }
 
 TEST_P(HostRefused, OnlyANewNameHelpsAFolder) {
-    write("tree/bad: 3/in/4", "4");
-    inSpace({"put", "tree"}, Failure::General, "bad: 3");
+    write("tree/bad: 3/in/fine", "4");
+    const Outcome outcome = run(call({"put", "tree"}), config);
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("bad: 3") && !outcome.problems.contains("fine"))
+        << outcome.problems.toStdString();
     const QString problems = run(call({"tasks"}), config).problems;
     EXPECT_TRUE(problems.contains("Rename") && !problems.contains("start")) << problems.toStdString();
     rename("tree/bad: 3", "tree/3");

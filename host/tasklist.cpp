@@ -33,11 +33,13 @@ QString speedText(const QJsonObject& object, const char* key) {
     return !text.isEmpty() && text[0].isDigit() && !text.startsWith("0B") ? text : QString();
 }
 
+// A failed transfer never shows 100 %. The library tells that of a downloaded folder in which files have failed.
 QString percentText(const QJsonObject& row) {
     const qint64 total = row["totalSize"].toVariant().toLongLong(), done = row["currentSize"].toVariant().toLongLong();
     const qint64 percent =
         row["status"] == UploadHashing ? row["calcMd5Progress"].toInt() : done * 100 / qMax(total, 1LL);
-    return total > 0 ? QStringLiteral("%1 %").arg(percent, 3) : QStringLiteral("     ");
+    const bool isShown = total > 0 && (percent < 100 || stateText(row) != "failed");
+    return isShown ? QStringLiteral("%1 %").arg(percent, 3) : QStringLiteral("     ");
 }
 
 QString rowText(const QJsonObject& row, bool isFinished) {

@@ -100,12 +100,16 @@ TEST_P(HostDamaged, AFileWithAWrongByteHasNotArrived) {
     Drive drive = shared();
     drive.put("film", noise(3_MiB, 1));
     drive.put("note", "text");
+    drive.put("tree/note", "other");
     QDir(home.path()).mkdir("back");
     service.damage({{}, {}, 1, Requests::Always});
-    inSpace({"get", "film", "note", "back"}, Failure::General, "note");
+    const QStringList get{"get", "film", "note", "tree", "back"};
+    inSpace(get, Failure::General, "note");
     EXPECT_FALSE(QFile::exists(path("back/film")) || QFile::exists(path("back/note")));
+    const QString list = run({"tasks"}, config).output;
+    EXPECT_FALSE(list.contains("100 %")) << list.toStdString();
     service.clearFaults();
-    inSpace({"get", "film", "note", "back"});
+    inSpace(get);
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 

@@ -5,6 +5,7 @@
 #include <QStandardPaths>
 #include <QSysInfo>
 #include <QUuid>
+#include <atomic>
 #include <iostream>
 #include <string>
 
@@ -84,6 +85,16 @@ void tellOthers() {
     });
 }
 
+std::atomic<bool> hasServiceAnswered{false};
+
+// The login may wait half a minute for a silent service. Tells the user soon why nothing happens.
+void tellOfSilence() {
+    AsynOp::run([] {
+        if (ProcessEnd::sleep(std::chrono::seconds(3)) && !hasServiceAnswered)
+            terminal::warn("Waiting for the service to answer.");
+    });
+}
+
 template <class Client>
 Client existing(const Client& client) {
     if (!client) throw Failure{Failure::LoginRefused, "The service no longer accepts the login."};
@@ -141,7 +152,10 @@ void logIn(const Options& options) {
     AccountLogin::LoginResult result;
     AccountLogin::AccountData record;
     record.password = password;
-    if (!AccountInterface::loginAccount(account, result, record, "cloud-host", true)) throw describe(result);
+    tellOfSilence();
+    const bool isLoggedIn = AccountInterface::loginAccount(account, result, record, "cloud-host", true);
+    hasServiceAnswered = true;
+    if (!isLoggedIn) throw describe(result);
     if (AccountManager::instance()->getCurrentUserRouterAddr().isEmpty())
         throw Failure{Failure::General, "The service doesn't tell where the account's spaces are."};
     tellOthers();

@@ -1,3 +1,5 @@
+#include <future>
+
 #include "hosttest.h"
 
 TEST_F(HostTest, ShowsTheAccountItsSpacesAndTheDisk) {
@@ -77,4 +79,16 @@ TEST_F(HostAtWork, TheServiceGetsTheLogAndSignsPagesIn) {
     EXPECT_TRUE(page.output.contains("encryptMsg=")) << page.problems.toStdString();
     EXPECT_TRUE(page.output.trimmed().endsWith("%2Frecyclebin")) << page.output.toStdString();
     EXPECT_EQ(run({"web", "elsewhere"}, config).code, Failure::BadUsage);
+}
+
+TEST_F(HostAtWork, TheUserLearnsSoonThatTheServiceIsSilent) {
+    std::promise<void> mayAnswer;
+    service.before({"/user/login"}, [&] { mayAnswer.get_future().wait(); });
+    QProcess process;
+    process.setReadChannel(QProcess::StandardError);
+    start(process, {"ls"}, config);
+    EXPECT_TRUE(process.waitForReadyRead(15000));
+    EXPECT_EQ(process.readAll().toStdString(), "Waiting for the service to answer.\n");
+    mayAnswer.set_value();
+    EXPECT_EQ(finish(process).code, 0);
 }

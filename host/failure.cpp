@@ -1,5 +1,9 @@
 #include "host/failure.h"
 
+#include <QLocale>
+
+#include "account/accountmanager.h"
+#include "base/limits.h"
 #include "net/resultcodes.h"
 #include "transfer/transferresult.h"
 
@@ -20,6 +24,11 @@ Failure Failure::of(qint64 code, const QString& about, ErrOpType way) {
                             (way == ErrOpNone && saysNothing(code) ? "The service gave no usable answer."
                                                                    : CloudErrorDescription(code, way, 0));
     if (isUnreachable(code)) return {ServiceUnreachable, message};
+    if (code == result::TooManyFiles || code == result::TooManyTasks) {
+        const int most = limits::mostUploads(AccountManager::instance()->getUserVipLevel());
+        const QString limit = "At most " + QLocale(QLocale::English).toString(most) + " can be on their way at a time.";
+        return {General, message, {limit + " Upload a part, and the next one when it has arrived."}};
+    }
     const bool needsLogin = result::isOfLogin(code);
     return {needsLogin ? LoginRefused : General, message};
 }

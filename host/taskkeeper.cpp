@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/records/cloudfolder.h"
+#include "base/results.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/sameness.h"
 #include "db/clouddiskdb.h"
@@ -150,6 +151,13 @@ bool tasks::hasRefusedName(const CloudFileBase& task) {
                                  result::FolderNameTooLong,   result::ParentNameInvalid, result::ParentNameForbidden};
     return task.operType == OperUpload && (result::isInvalidName(task.error) || result::isForbiddenName(task.error) ||
                                            std::count(std::begin(Others), std::end(Others), task.error) > 0);
+}
+
+bool tasks::hasLostTarget(const Task& upload) {
+    constexpr qint64 Codes[] = {result::UnknownFile, result::ParentMissing, result::ParentNotRepaired,
+                                result::UnknownToClassic};
+    return upload->operType == OperUpload && reasonsOf(upload) == QVector<Task>{upload} &&
+           std::count(std::begin(Codes), std::end(Codes), upload->error) > 0;
 }
 
 QVector<Task> tasks::all() {

@@ -72,6 +72,9 @@ bool isDeleted(const Task& upload, const Task& top);
 // Returns whether the local file seems to lie on a disk that isn't mounted now. Ask isDeleted() first.
 bool isUnmounted(const CloudFileBase& upload);
 bool hasRefusedName(const CloudFileBase& task);  // true for an upload that can only succeed under another name
+// Returns whether the upload has failed because its target folder was deleted in the cloud. Then a start only helps if
+// the user has restored that folder.
+bool hasLostTarget(const Task& upload);
 
 QVector<Task> all();  // all tasks that lie in no folder task
 Task findUnfinished(const std::function<bool(const Task& task)>& test);

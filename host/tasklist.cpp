@@ -191,13 +191,15 @@ void tasklist::nameFailed(QJsonObject& lists) {
         for (const QJsonValue& row : lists[keyOf(kind)].toObject()["records"].toArray()) shown << numberOf(row);
     const bool isAnyStopped = lists[StoppedKey].toObject()["totalRecord"].toInt() > 0;
     bool canClear = isAnyStopped, canStart = !classictasks::hasFoundAll();
-    bool needsName = false, isGoneFromFolder = false, isElsewhere = false;
+    bool needsName = false, needsTarget = false, isGoneFromFolder = false, isElsewhere = false;
     QJsonArray failed, advice;
     for (const TaskKeeper::Task& task : tasks::all()) {
         const tasks::Standing standing = tasks::standingOf(task);
         canClear |= standing.hasFailed;
         canStart |= standing.isHeld && !standing.hasFailed;
         if (!standing.hasFailed) continue;
+        const bool isTargetLost = tasks::hasLostTarget(task);
+        needsTarget |= isTargetLost;
         for (const TaskKeeper::Task& reason : tasks::reasonsOf(task)) {
             const bool isRefused = tasks::hasRefusedName(*reason);
             const bool isGone = reason->operType == OperUpload && tasks::isGone(*reason);
@@ -205,13 +207,14 @@ void tasklist::nameFailed(QJsonObject& lists) {
             const bool isDeleted = isGone && tasks::isDeleted(reason, task);
             isGoneFromFolder |= isDeleted && reason != task;
             isElsewhere |= isGone && !isDeleted;
-            canStart |= !isRefused && !isGone;
+            canStart |= !isRefused && !isGone && !isTargetLost;
             if (!shown.contains(numberText(reason->id, TaskKeeper::of(reason).kind())))
                 failed << tasks::whyFailed(reason, task).message;
         }
     }
     if (isAnyStopped) advice << "To transfer what was interrupted or stopped, \"put\" or \"get\" it again.";
     if (needsName) advice << "Rename the files whose names are refused, then \"put\" them or their folder again.";
+    if (needsTarget) advice << "To upload what has lost its target folder in the cloud, \"put\" it again.";
     if (isGoneFromFolder)
         advice << "\"put\" a folder again, and files that aren't in it any more are taken off the list.";
     if (isElsewhere) advice << adviceOnCards();

@@ -278,7 +278,10 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         return found;
     };
     // Files that aren't here any more stay in the list, but don't belong to this request. They may be on another card.
-    const auto isElsewhere = [](const Task& task) { return tasks::isGone(*task) || tasks::isReplaced(task); };
+    // Nor do uploads whose target folder is gone: another one is requested now.
+    const auto isElsewhere = [](const Task& task) {
+        return tasks::isGone(*task) || tasks::isReplaced(task) || tasks::hasLostTarget(task);
+    };
     const Tasks left = filtered(uploadsOfWanted(), isElsewhere);
     const auto find = [uploadsOfWanted, former = QSet<Task>(left.begin(), left.end())] {
         return filtered(uploadsOfWanted(), [&](const Task& task) { return !former.contains(task); });

@@ -291,6 +291,21 @@ TEST_P(HostKilled, AFileThatIsGoneSinceIsNamed) {
     EXPECT_TRUE(outcome.output.contains(" failed ")) << outcome.output.toStdString();
 }
 
+TEST_P(HostKilled, AnUploadWhoseTargetWasDeletedHasToBePutAgain) {
+    Drive drive = shared();
+    write("film", noise(20_MiB, 1));
+    const QStringList put{"put", "film", "/other"};
+    inSpace({"mkdir", "other"});
+    killAfter(5_MiB, put);
+    inSpace({"rm", "other"});
+    inSpace({"start"}, Failure::General, "\"put\" it again");
+    inSpace({"mkdir", "other"});
+    inSpace(put);
+    EXPECT_TRUE(drive.has("other/film"));
+    inSpace({"clear"});
+    inSpace({"tasks"});
+}
+
 // Another terminal pauses the download. "get" must wait until it goes on, and not fail because of earlier uploads.
 TEST_P(HostKilled, AFileThatAnotherTerminalPausesIsWaitedFor) {
     Drive drive = shared();

@@ -53,8 +53,9 @@ static bool isCutOff(const TaskKeeper::Task& task) {
 
 bool Outage::isTooLong() const { return isKnown() && m_sinceAway.hasExpired(LongestOutageMs); }
 
-bool Outage::allowsRetry() {
+bool Outage::allowsRetry(bool mayMissLists) {
     m_isDoubtful = true;
+    m_mayMissLists = mayMissLists;
     return !isTooLong() && m_tries[{}].count++ < MostTries;
 }
 
@@ -98,9 +99,7 @@ void Outage::watch(const QMap<QString, Task>& transfers, bool isAsking) {
     if (std::exchange(m_progress, arrived) != arrived) m_sinceProgress.start();
     const bool isStill = isMoving && m_sinceProgress.hasExpired(LongestStandstillMs);
     if (found.isEmpty() && !isStill && !isKnown() && !m_isDoubtful) return;
-    // If cutOff() finds nothing, but a request of the caller has failed, don't wait until listings work again. The caller
-    // then tries its request a few more times, and gives up.
-    const Answer said = ask(found.isEmpty() && (m_isDoubtful || m_tries.contains({})));
+    const Answer said = ask(found.isEmpty() && m_mayMissLists);
     if (said == Away) {
         m_tries.clear();
         if (isKnown()) return;

@@ -25,8 +25,9 @@ public:
     // True after the user was told that the service can't be reached, until it answers again. Any thread may ask.
     bool isKnown() const { return m_isAway; }
     // Call this when a request of your own has failed. If it returns true, send the request again as soon as
-    // isAwaited() returns false.
-    bool allowsRetry();
+    // isAwaited() returns false. With mayMissLists, isAwaited() returns false as soon as the
+    // service answers anything, even if listings still fail.
+    bool allowsRetry(bool mayMissLists);
     bool isAwaited() const { return (m_isDoubtful || isKnown()) && !isTooLong(); }
 
 private:
@@ -42,7 +43,8 @@ private:
     QSet<QString> m_held;          // lsids for which holds() has returned true; watch() empties it each second
     QElapsedTimer m_sinceLook, m_sinceProgress, m_sinceAway;
     std::atomic<bool> m_isAway{false};
-    bool m_isDoubtful = false;  // true after allowsRetry(), until the service answers
-    qint64 m_progress = -1;     // of all transfers together, in bytes
+    bool m_isDoubtful = false;    // true after allowsRetry(), until the service answers
+    bool m_mayMissLists = false;  // of the latest call of allowsRetry()
+    qint64 m_progress = -1;       // of all transfers together, in bytes
     std::shared_ptr<std::atomic<Answer>> m_answer = std::make_shared<std::atomic<Answer>>(None);
 };

@@ -276,7 +276,7 @@ bool Transfers::reportDeleted(const Workplace::Answer& obey) {
         m_outage.watch(m_watched, true);
         m_place.serve(1, obey);
     }
-    if (failure && (isInterrupted() || m_outage.allowsRetry())) return true;
+    if (failure && (isInterrupted() || m_outage.allowsRetry(true))) return true;
     m_earlier = {};
     if (failure) {
         m_missing[{}] = failure->code;

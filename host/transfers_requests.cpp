@@ -80,7 +80,7 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     // couldn't be reached during the scan, request the folders again when it answers. But don't if the user has paused
     // or stopped something meanwhile: the new request would start it again.
     const bool isClassic = m_askedDrive->keeper() == TaskKeeper::Classic;
-    if (isClassic && !isChanged && Failure::isUnanswered(code) && m_outage.allowsRetry()) {
+    if (isClassic && !isChanged && Failure::isUnanswered(code) && m_outage.allowsRetry(false)) {
         while (m_outage.isAwaited() && !isChanged && !isInterrupted()) serve();
         if (!isChanged) return await(request, about);
     }

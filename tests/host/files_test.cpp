@@ -448,14 +448,17 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasArrivedAlthoughTheServiceVanishesInThe
 TEST_F(HostFiles, AFolderIsDownloadedAlthoughOnlyListingsFailForAWhile) {
     write("tree/file", "text");
     succeed({"put", "tree"});
-    QDir().mkpath(path("back"));
-    service.fail(503, {"/file/list", {}, 2, Requests::Always});  // the first listing works: it finds the folder
-    QProcess get;
-    start(get, {"get", "tree", "back"}, config);
-    awaitOutage(get);
-    service.clearFaults();
-    EXPECT_EQ(finish(get).code, 0);
-    EXPECT_EQ(localTree(path("back/tree")), localTree(path("tree")));
+    for (const QString space : {"personal", "classic"}) {
+        QDir().mkpath(path(space));
+        // The first listing works: it finds the folder.
+        for (const char* listing : {"/file/list", "/ICatalog"}) service.fail(503, {listing, {}, 2, Requests::Always});
+        QProcess get;
+        start(get, {"--space", space, "get", "tree", space}, config);
+        awaitOutage(get);
+        service.clearFaults();
+        EXPECT_EQ(finish(get).code, 0);
+        EXPECT_EQ(localTree(path(space + "/tree")), localTree(path("tree")));
+    }
 }
 TEST_F(HostFiles, TheClassicTreeFindsAllFilesAlthoughTheServiceVanishesMeanwhile) {
     write("tree/one/file", "text");

@@ -1,10 +1,14 @@
 #include <unistd.h>
 
+#include <QDeadlineTimer>
 #include <QJsonDocument>
+#include <QThread>
 #include <future>
 #include <optional>
 
 #include "base/results.h"
+#include "base/steadyms.h"
+#include "cloud/src/transfer/sendturns.h"
 #include "disk/pdsupload.h"
 #include "disktest.h"
 #include "net/cloudnetfactory.h"
@@ -126,6 +130,28 @@ TEST_F(UploadTest, AnAddressThatHasExpiredCostsNoTry) {
     EXPECT_TRUE(isFinished(task));
     EXPECT_TRUE(service.read("picture.jpg") == content);
     EXPECT_EQ(requests, 10);
+    SocketExchange::setTiming({});
+}
+
+// On a slow line, uploads take turns in the order in which they began. Here, others begin 2 seconds after the film. Then the
+// film's first parts have to be sent again.
+TEST_F(UploadTest, AFilmKeepsItsPlaceWhenItsAddressesExpire) {
+    SocketExchange::setTiming({60000, 1});
+    const auto task = addUpload(put("film.bin", bytes(12_MiB)));
+    service.before({{}, "PUT"}, [&] {
+        QThread::msleep(2500);
+        service.expireAddresses();
+        service.dropConnections();
+    });
+    SendTurns& turns = SendTurns::ofProcess();
+    const char others[2]{};
+    const qint64 now = steadyMs();
+    for (qint64 ms = 0; ms < 30'000; ms += 250)  // for so long, they fill the line
+        for (const char& each : others) turns.maySend(&each, now + 2000, 1, 1_GiB, {1, 1000, 10, 100 * ms}, now + ms);
+    const QDeadlineTimer soon(20'000);
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_FALSE(soon.hasExpired());
+    for (const char& each : others) turns.leave(&each);
     SocketExchange::setTiming({});
 }
 

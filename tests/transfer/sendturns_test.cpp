@@ -31,6 +31,7 @@ struct Files {
     double awayMs = 0;             // how much longer a round trip to their server takes
     int present = 0;
     qint64 begin = 0;
+    qint64 begunAt = 0;
 };
 
 struct Upload {
@@ -56,8 +57,10 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
     for (; now < mostMs && files.count + files.present > 0; now += tick) {
         for (Files* kind : {&others, &files})
             for (; now >= kind->begin && kind->count > 0 && kind->present < kind->atATime;
-                 --kind->count, ++kind->present)
-                uploads.push_back({kind, ++begun, now + openingMs});
+                 --kind->count, ++kind->present) {
+                if (!kind->areParts || kind->begunAt == 0) kind->begunAt = ++begun;
+                uploads.push_back({kind, kind->begunAt, now + openingMs});
+            }
         const bool areCut = now > 0 && now % line.msBetweenCuts == 0;
         const bool isDown = now >= line.msBetweenCuts && now % line.msBetweenCuts < line.cutMs;
         double wanted = 1;

@@ -71,6 +71,7 @@ protected:
     FileStamp m_stamp;       // of the local file that is being sent
     bool m_isStale = false;  // the begun upload has another content, or the service no longer knows it
     bool m_isAtService = false;
+    qint64 m_sendingSince = 0;  // when send() was first called, by steadyMs(); 0: not yet
 
 private:
     // The last ask() has failed for good. Atomic, because the slices' coordinator asks for addresses on its own thread.
@@ -84,7 +85,6 @@ private:
     bool isOnlyTouched();
 
     int m_tries = 1;
-    int m_expiries = 0;         // how often an address has expired
-    qint64 m_sendingSince = 0;  // when sendWhole() was first called, by steadyMs(); 0: not yet
+    int m_expiries = 0;  // how often an address has expired
     bool m_leavesBytes = false;
 };

@@ -202,6 +202,7 @@ qint64 UploadRun::attempt() {
     setStage(STAGE_DATA);
     m_file->transferStartSize = m_file->currentSize.loadAcquire();
     m_file->settransferStartTime(QDateTime::currentDateTimeUtc());
+    if (m_sendingSince == 0) m_sendingSince = steadyMs();
     code = taskResult(send());
     m_isStale = saysForgotten(code);
     return code;
@@ -328,7 +329,6 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
         report();
     });
     timer.start(ReportIntervalMs);
-    if (m_sendingSince == 0) m_sendingSince = steadyMs();
     uploader.setBegunAt(m_sendingSince);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();

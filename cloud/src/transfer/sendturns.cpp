@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <tuple>
 #include <utility>
 
 #include "platform/lasting.h"
@@ -38,10 +37,9 @@ bool SendTurns::maySend(const void* id, qint64 begunAt, qint64 fileSize, qint64 
         m_speedBefore = 0;
     }
     if (find(id) == m_uploads.end()) {
-        // Uploads that have begun in the same millisecond are ordered by their id. So they keep their order, too.
-        const auto later = std::find_if(m_uploads.begin(), m_uploads.end(), [&](const Upload& each) {
-            return std::tie(each.begunAt, each.id) > std::tie(begunAt, id);
-        });
+        // The parts of a file have the same begunAt. They keep the order in which they came.
+        const auto later = std::find_if(m_uploads.begin(), m_uploads.end(),
+                                        [&](const Upload& each) { return each.begunAt > begunAt; });
         m_uploads.insert(later, {id, begunAt, fileSize, left, flight});
     }
     const auto upload = find(id);

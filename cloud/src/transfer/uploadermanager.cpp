@@ -1,5 +1,7 @@
 #include "transfer/uploadermanager.h"
 
+#include <QVariant>
+
 #include "base/log.h"
 #include "requestcode.h"
 #include "transfer/fileuploadtask.h"
@@ -39,12 +41,13 @@ int UploaderManager::prepareDispatch() {
 }
 
 UploaderManager::Job UploaderManager::makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) {
-    return [path = filePath(), running, usePut = m_usePut, stopTest = std::move(stopTest)] {
+    return [path = filePath(), running, usePut = m_usePut, stopTest = std::move(stopTest),
+            begunAt = property("begunAt")] {
         SliceOutcome outcome;
         SliceUploadInfo& part = running->slice;
-        FileUploadTask(path, part, &running->mutex, usePut, stopTest, [&](int, int code) {
-            outcome.code = code;
-        }).run();
+        FileUploadTask task(path, part, &running->mutex, usePut, stopTest, [&](int, int code) { outcome.code = code; });
+        task.setProperty("begunAt", begunAt);
+        task.run();
         outcome.partSize = part.partSize;
         outcome.doneBytes =
             outcome.code == TransferResult::Success ? part.partSize : 0;  // bytes without a confirmation may be lost

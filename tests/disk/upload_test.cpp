@@ -122,14 +122,19 @@ TEST_F(UploadTest, ABadLineEndsNoUploadThatGetsFurther) {
 // to send. That doesn't count as a try.
 TEST_F(UploadTest, AnAddressThatHasExpiredCostsNoTry) {
     SocketExchange::setTiming({60000, 1});
-    int requests = 0;
-    service.before({{}, "PUT", 1, 10}, [&] { ++requests % 2 ? service.dropConnections() : service.expireAddresses(); });
-    const QByteArray content = bytes(1_MiB);
-    const auto task = addUpload(put("picture.jpg", content));
-    ASSERT_EQ(upload(task), 0);
-    EXPECT_TRUE(isFinished(task));
-    EXPECT_TRUE(service.read("picture.jpg") == content);
-    EXPECT_EQ(requests, 10);
+    for (const qint64 size : {1_MiB, 6_MiB}) {
+        std::atomic<int> requests{0};
+        service.before({{}, "PUT", 1, 90},
+                       [&] { ++requests % 2 ? service.dropConnections() : service.expireAddresses(); });
+        const QString name = QString("%1.bin").arg(size);
+        const QByteArray content = bytes(size);
+        const auto task = addUpload(put(name, content));
+        ASSERT_EQ(upload(task), 0);
+        EXPECT_TRUE(isFinished(task));
+        EXPECT_TRUE(service.read(name) == content);
+        EXPECT_EQ(requests, 90);
+        service.clearFaults();
+    }
     SocketExchange::setTiming({});
 }
 

@@ -60,6 +60,9 @@ protected:
     qint64 ask(const std::function<qint64()>& request);
     bool hasChanged();                  // true if the local file has changed since it was measured, or is gone
     void resetTries() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more
+    // An address may expire while the upload waits for its turn on a slow line. Call this then, so that it doesn't count
+    // as a failed try.
+    void excuseExpiry();
     // Sends the uploader's range in one stream and updates the task's progress. alreadyThere: the number of bytes
     // before it.
     qint64 sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method, const QMap<QString, QString>& headers,

@@ -1,6 +1,7 @@
 #include "disk/pdsupload.h"
 
 #include "base/log.h"
+#include "base/steadyms.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "transfer/quicksend.h"
@@ -16,10 +17,18 @@ bool PdsUpload::saysForgotten(qint64 code) const { return task::isForgottenUploa
 
 qint64 PdsUpload::send() {
     constexpr qint64 NoSuchAddress = 404;  // the HTTP status
+    const qint64 since = steadyMs();
     qint64 code = m_isSliced ? sendParts() : sendAlone();
     if (code == NoSuchAddress) code = ask([this] { return askWhyGone(); });
-    const bool mayPass = taskResult(code) == result::UrlExpired || task::isUnreachable(taskResult(code));
-    if (mayPass && m_file->currentSize > m_file->transferStartSize) resetTries();
+    const bool isExpired = taskResult(code) == result::UrlExpired;
+    const bool mayPass = isExpired || task::isUnreachable(taskResult(code));
+    // UrlExpired can also mean that the service refuses all uploads. It does so within seconds. After a longer time, the
+    // addresses were good at first.
+    const bool wereGood = steadyMs() - since > 4 * SocketExchange::timing().firstRetryMs;
+    if (mayPass && m_file->currentSize > m_file->transferStartSize)
+        resetTries();
+    else if (m_isSliced && isExpired && wereGood)
+        excuseExpiry();
     return code;
 }
 

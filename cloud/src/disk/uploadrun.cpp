@@ -332,9 +332,11 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
     uploader.setBegunAt(m_sendingSince);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
-    // An address may expire while the upload waits for its turn on a slow line. So this doesn't count as a failed try.
-    // But after MostExpiries times it does: then the cause may be a firewall that cuts off the file and refuses it
-    // afterwards.
-    if (uploader.hasAddressExpired() && ++m_expiries <= MostExpiries) --m_tries;
+    if (uploader.hasAddressExpired()) excuseExpiry();
     return code == task::Ok && hasChanged() ? result::FileChanged : code;
+}
+
+void UploadRun::excuseExpiry() {
+    // After MostExpiries times, the cause may be a firewall that cuts off the file and refuses it afterwards.
+    if (++m_expiries <= MostExpiries) --m_tries;
 }

@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QThread>
 #include <future>
 #include <optional>
 
@@ -122,6 +123,17 @@ TEST_P(ClassicTransfersTest, GoesOnFromTheServicesCount) {
         EXPECT_TRUE(space().read(name) == newer);
     }
     EXPECT_EQ(space().tree().size(), 3u);
+}
+
+TEST_P(ClassicTransfersTest, AFileThatBecomesShorterMeanwhileIsSentAgain) {
+    const auto task = addShared(put("film.bin", bytes(16_MiB)));
+    service.before({"/upload/", "POST"}, [&] {
+        QThread::msleep(200);  // until the client has filled the connection's buffers
+        QFile::resize(task->getlocalPath(), 1_MiB);
+    });
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_TRUE(space().read("film.bin") == bytes(1_MiB));
+    EXPECT_EQ(space().tree().size(), 1u);
 }
 
 // Reading a large file for its digest takes minutes. If it is paused meanwhile, nothing may be sent.

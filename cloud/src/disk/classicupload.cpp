@@ -25,6 +25,7 @@
 
 constexpr int TakeFreeName = 2;
 constexpr int TriesAfterCut = 10;  // at least a second apart
+constexpr int MsToFinishWriting = 1000;
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
@@ -317,6 +318,16 @@ qint64 ClassicUpload::send() {
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
         if (m_isCut) reach(request.pos + sent);
         if (m_isCut && code == task::StopRequested && !isStopped()) code = TransferResult::NetworkFailure;
+        // If a program has made the file shorter, the service lacks some bytes, and the upload still has an address. Then
+        // go() may begin a new upload, but only once: after that, the user is told that the file keeps changing. If this
+        // upload had finished, a new one would create a second file.
+        QSharedPointer<CloudNetUploadInfo> state;
+        if (code == result::FileChanged && !m_hasBegunAgain && askForState(state) == task::Ok && state &&
+            !state->url.isEmpty()) {
+            m_hasBegunAgain = true;
+            NetClient::pause(MsToFinishWriting);
+            code = TransferResult::Failed;
+        }
     } else if (hasChanged()) {
         code = result::FileChanged;
     }

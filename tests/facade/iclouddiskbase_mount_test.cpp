@@ -93,22 +93,27 @@ protected:
     QString session;
 };
 
-// After a kill, an empty folder may be all that is left to make. The next login has to make it. This test comes first,
-// as the drive's loops must not run yet.
+// After a kill, an empty folder may be all that is left to make. The next login has to make it. This runs in a process of
+// its own, where the drive's loops don't run yet.
 TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
-    const auto folder = QSharedPointer<CloudFolder>::create();
-    folder->nodeType = NodeFolder;
-    folder->operType = OperDownload;
-    folder->status = STATUS_DOWN_WAIT;
-    folder->accountId = user();
-    folder->scanFinished = SCAN_COMPLETE;
-    folder->setname("empty");
-    folder->setlocalPath(path("down/empty"));
-    QDir().mkpath(path("down"));
-    ASSERT_EQ(tasks().add(folder, false), 0);
-    disk().accountLoginOut();
-    disk().loadListData();
-    EXPECT_TRUE(eventually([&] { return QFileInfo(path("down/empty")).isDir(); }));
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_EXIT(
+        {
+            const auto folder = QSharedPointer<CloudFolder>::create();
+            folder->nodeType = NodeFolder;
+            folder->operType = OperDownload;
+            folder->status = STATUS_DOWN_WAIT;
+            folder->accountId = user();
+            folder->scanFinished = SCAN_COMPLETE;
+            folder->setname("empty");
+            folder->setlocalPath(path("down/empty"));
+            QDir().mkpath(path("down"));
+            if (tasks().add(folder, false) != 0) std::_Exit(1);
+            disk().accountLoginOut();
+            disk().loadListData();
+            std::_Exit(eventually([&] { return QFileInfo(path("down/empty")).isDir(); }) ? 7 : 2);
+        },
+        testing::ExitedWithCode(7), "");
 }
 
 TEST_F(MountedTransfers, AFolderIsUploadedWholeAndComesBackTheSame) {

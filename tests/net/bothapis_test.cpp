@@ -171,6 +171,18 @@ TEST_F(BothApis, AnEmptyFileArrivesEmpty) {
     EXPECT_EQ(back.size(), 0);
 }
 
+// An interrupted transfer may create a client for its account after another user has logged in.
+TEST_F(BothApis, AShortAccountNameDoesntStandForTheCurrentAccount) {
+    const QString other = "li@mail.test";
+    service.addAccount(other, Cloud::Password);
+    logIn(other);
+    logIn();
+    EXPECT_EQ(CloudPDSNet(other).getAccountName(), other);
+    AccountManager::instance()->deleteLoginAccount(other, true);
+    EXPECT_EQ(CloudPDSNet(other).getAccountName(), other) << "the user has logged out";
+    for (const char* text : {"", "me"}) EXPECT_EQ(CloudPDSNet(text).getAccountName(), Cloud::Account);
+}
+
 TEST_F(BothApis, FactsAboutTheAccount) {
     CloudDiskInfo info;
     ASSERT_EQ(classic()->getDiskInfo(info), 0);

@@ -3,8 +3,8 @@
 //
 // A client is created for one operation or one transfer. Only one thread at a time may use it, except for the functions
 // that transfer a file's bytes. The client keeps the account that it was created for, even if the user switches to
-// another one meanwhile. An account name of fewer than 11 characters, such as an empty one, stands for the account that
-// is current when the client is created.
+// another one meanwhile. An empty text, or a short one that names no account, stands for the account that is current
+// when the client is created.
 #include <chrono>
 
 #include "account/accountdata.h"

@@ -13,6 +13,7 @@
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
 #include "base/http/chttpbase2.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
@@ -24,7 +25,7 @@
 #include "net/serviceclock.h"
 
 namespace {
-constexpr int ShortestAccount = 11;
+constexpr int PhoneNumberSize = 11;
 std::atomic<int> pausePercent{100};
 
 const char* layerName(RequestLayer layer) {
@@ -42,9 +43,17 @@ void NetClient::pause(int milliseconds) {
 
 // ---- the account ----
 
+// Returns whether the text is an account's name. A text that is shorter than a phone number is one only if this account
+// has logged in here.
+static bool isAccount(const QString& text) {
+    AccountLogin::AccountData login;
+    return text.size() >= PhoneNumberSize || MailAccount::find(text).id != -1 ||
+           AccountManager::instance()->getAccountInfo(text, login);
+}
+
 NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& account)
     : m_layer(layer), m_logins(&logins) {
-    m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
+    m_ownAccount = isAccount(account) ? account : AccountManager::instance()->getCurrentAccount();
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
     // Without a valid login, use the last login's routes: they stay valid.
     if (!refreshAccount()) m_accountData.routes = AccountManager::instance()->getRoutes(m_ownAccount);

@@ -66,7 +66,7 @@ int MailAccount::idOf(const QString& account, int told) {
     const int known = find(account).id;
     // An id that was made here stays even if the service tells one later: the account's transfers are stored under it.
     if (isMadeHere(known)) return known;
-    if (told != -1) return told;
+    if (told > 0) return told;
     return known != -1 || account.isEmpty() ? known : makeId(account);
 }
 

@@ -15,7 +15,8 @@ struct CLOUD_API MailAccount {
     static MailAccount find(const QString& account);
     static MailAccount find(int id);
     // Returns the account's id. If it has none, makes one that no other account has; call remember() to keep it. `told`
-    // is the id that the service has told at the login, or -1. Returns -1 only if the name is empty.
+    // is the id that the service has told at the login, or -1. 0 counts as no id, because a service may tell it to
+    // several accounts. Returns -1 only if the name is empty.
     static int idOf(const QString& account, int told = -1);
     // Returns the account for a request in which a page names this user. If no account has this id, returns the current
     // account.

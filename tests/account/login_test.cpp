@@ -53,8 +53,8 @@ TEST_F(LoginTest, TheServiceNamesTheAccountFromThenOn) {
     EXPECT_TRUE(manager.getAccountInfo("+86 138 0000 1234", record)) << "still known by what was typed";
 }
 
-// The service tells some accounts no user id, or one that is too large for an int. Their transfers are kept under the id
-// that they get here, so it must never change and never be another account's.
+// The service tells some accounts no user id, one that is too large for an int, or 0. Their transfers are kept under the
+// id that they get here, so it must never change and never be another account's.
 TEST_F(LoginTest, AnAccountWithoutAUsableIdGetsOneOfItsOwn) {
     const auto tell = [this](const QString& account, const QJsonValue& id) {
         AccountDetails details;
@@ -73,7 +73,9 @@ TEST_F(LoginTest, AnAccountWithoutAUsableIdGetsOneOfItsOwn) {
     const QVector<QPair<QString, QJsonValue>> accounts{{"13700000001", QJsonValue::Undefined},
                                                        {"13700000002", QJsonValue::Undefined},
                                                        {"13700000003", 3000000000.0},
-                                                       {"13700000004", 3000000000.0}};
+                                                       {"13700000004", 3000000000.0},
+                                                       {"13700000006", 0},
+                                                       {"13700000007", 0}};
     QMap<int, QString> owners;
     for (const auto& [account, id] : accounts) {
         tell(account, id);

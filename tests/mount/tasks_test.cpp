@@ -1,4 +1,6 @@
 // Tasks of the mounted drive after logins, full disks and kills.
+#include <QElapsedTimer>
+#include <future>
 #include <thread>
 
 #include "mounttest.h"
@@ -30,6 +32,18 @@ TEST_F(MountTasks, ALoginLoadsNothingOfARequestThatItHasEnded) {
     }
     isDone = true;
     request.join();
+}
+
+// A login through the façade shuts the gate and waits until the transfers have ended, but not for ever.
+TEST_F(MountTasks, ALoginWaitsOnlyOnceForAStuckTransfer) {
+    const QString task = addUpload(put("a", "text"))->getlsid();
+    const TaskRunPtr stuck = std::async(std::launch::async, [&] { return TaskRun::take(cache(), task); }).get();
+    ASSERT_TRUE(stuck);
+    cache().book().shut(Gate::Loading);
+    QElapsedTimer time;
+    time.start();
+    cache().refreshAccount(User + 1, "13900005678");
+    EXPECT_LT(time.elapsed(), 5000);
 }
 
 TEST_F(MountTasks, WhatManyHaveChangedToOnAFullDiskIsWrittenWhenThereIsRoom) {

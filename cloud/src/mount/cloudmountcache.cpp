@@ -90,8 +90,10 @@ int CloudMountCache::spaceOf(const CloudFileBase&) const { return MountedPds; }
 // ---- the account ----
 
 int CloudMountCache::refreshAccount(int accountId, QString accountName) {
+    // If the gate is shut, a login or logout of the façade has already waited for the runs.
+    const auto limit = m_book.isShut(Gate::Loading) ? std::chrono::seconds(0) : LongestWaitForRuns;
+    const auto end = std::chrono::steady_clock::now() + limit;
     m_book.shut(Gate::Loading);
-    const auto end = std::chrono::steady_clock::now() + LongestWaitForRuns;
     for (const Direction direction : {Direction::Up, Direction::Down})
         m_book.awaitRuns(direction,
                          std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));

@@ -725,6 +725,24 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     }
 }
 
+TEST_F(ClassicFacade, ALogoutPausesNoTransferOfAnotherAccount) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    service.slow(1000);
+    ASSERT_EQ(upload({put("up/a", QByteArray(100'000, 'x'))}), 0);
+    const auto inWork = [] { return tree().entries().book().inWork(Direction::Up).size(); };
+    ASSERT_TRUE(eventually([&] { return inWork() == 1; }));
+    logIn(Other);
+    classic().refreshAccount(Other);
+    ASSERT_EQ(inWork(), 1) << "the first account's upload goes on";
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    service.clearFaults();
+    logIn();
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // A login comes while the logout still waits for a transfer. Then the logout gives up.
 TEST_F(ClassicFacade, ALogoutThatALoginHasPassedLosesNothing) {
     const std::function<void()> logins[] = {[] { classic().refreshAccount(Cloud::Account); },

@@ -18,6 +18,7 @@
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
+#include "classictree.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
 #include "net/patience.h"
@@ -293,15 +294,16 @@ void ICloudBase::localTransferTask(int accountId, bool isByInit) {
 
 void ICloudBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
 
-// Pauses the transfers that threads are working on. They stay paused until the user starts them, even if the logout
-// fails. Waiting transfers go on after the next login.
+// Pauses the current user's transfers that threads are working on. They stay paused until the user starts them, even if
+// the logout fails. All others go on after their user's next login.
 static bool logOut() {
     const Sessions::Turn turn = sessions().turn(Sessions::Logout);
     ICloudBase::m_isHaveNewAccountLogin = 0;
     Sessions::Change change(sessions(), turn, LongestLogout, [] { return ICloudBase::m_isHaveNewAccountLogin != 0; });
     TaskBook& book = entries().book();
     // These tasks are to be paused. They can't be found later, because awaitRest() ends their runs.
-    TaskBook::Tasks inWork = book.inWork(Direction::Up) + book.inWork(Direction::Down);
+    TaskBook::Tasks inWork = filtered(book.inWork(Direction::Up) + book.inWork(Direction::Down),
+                                      [](const auto& task) { return !classic::isOfOtherAccount(task->accountId); });
     const auto calm = [&] {
         for (const Direction direction : BothWays) TreeEntries::queueOf(direction)->removeAll();
         book.pause(lsidsOf(std::exchange(inWork, {})));

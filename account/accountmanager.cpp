@@ -171,7 +171,8 @@ bool AccountManager::endLogin(const QString& account, quint64 loginId) {
 bool AccountManager::takeExpiry(const QString& account) {
     QWriteLocker locker(&m_lock);
     const auto known = m_accounts.find(nameOf(account));
-    return known != m_accounts.end() && !known->isLoggingOut && std::exchange(known->isExpiryUntold, false);
+    return known != m_accounts.end() && known.key() == m_currentAccount && !known->isLoggingOut &&
+           std::exchange(known->isExpiryUntold, false);
 }
 
 void AccountManager::beginLogout(const QString& account) {

@@ -39,7 +39,7 @@ public:
     // caller, who then sends EventTokenInvalid to the host. During a logout, it always returns false.
     bool endLogin(const QString& account, quint64 loginId);
     // Call this after endLogin() if only the user can log the account in again. Returns true only to the first caller,
-    // who then sends EventLoginExpired.
+    // who then sends EventLoginExpired. While another user is the current one, it returns false.
     bool takeExpiry(const QString& account);
     // Call beginLogout() before the request that logs the user out at the service, and endLogout() after it.
     // beginLogout() forgets the password, so the library can't log in again by itself. If the login expires before

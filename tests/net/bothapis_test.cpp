@@ -526,6 +526,28 @@ TEST_F(BothApis, ALoginThatEndsIsRenewedForAllClients) {
     }
 }
 
+// A user's password is changed elsewhere. Then another user logs in, while requests of the first one still run.
+TEST_F(BothApis, OnlyTheCurrentUserIsAskedToLogInAgain) {
+    std::atomic<int> asked{0};
+    HostHooks hooks;
+    hooks.execNotify = [&](NotifyType, int event, void*) { asked += event == EventLoginExpired; };
+    installHostHooks(hooks);
+    const auto client = pds();
+    service.addAccount(Cloud::Account, "another password");
+    service.endLogins();
+    service.addAccount("13900005678", Cloud::Password);
+    logIn("13900005678");
+    EXPECT_NE(client->EnterRecycleBin(unused), 0);
+    EXPECT_EQ(asked, 0);
+    pds();
+    EXPECT_EQ(asked, 0) << "a new client of the same user";
+    AccountManager::instance()->setCurrentAccount(Cloud::Account);
+    EXPECT_NE(client->EnterRecycleBin(unused), 0);
+    EXPECT_EQ(asked, 1);
+    installHostHooks({});
+    AccountManager::instance()->deleteLoginAccount("13900005678", true);
+}
+
 // An upload needs the account's routes, but the login got no answer when it requested them. So the upload must request
 // them again.
 TEST_F(BothApis, ALoginThatCouldntHearOfItsSpacesRequestsThemAgain) {

@@ -37,11 +37,13 @@ static bool load(const QString& path, QVariantMap& values) {
 }
 
 bool SettingsSingleton::open(const QString& newPath) {
+    QMutexLocker oneWriter(&m_writing);
     QVariantMap loaded;
     const bool usable = load(newPath, loaded);
     QMutexLocker lock(&m_mutex);
     m_path = usable ? newPath : QString();
     m_values.swap(loaded);
+    m_unsaved.clear();
     return usable;
 }
 
@@ -59,27 +61,27 @@ bool SettingsSingleton::setValue(const QString& key, const QVariant& value, bool
 }
 
 bool SettingsSingleton::changeValue(const QString& key, const std::function<QVariant(const QVariant&)>& change) {
-    {
-        QMutexLocker lock(&m_mutex);
-        QVariant& value = m_values[key];
-        value = change(value);
-    }
-    return save();
+    QMutexLocker oneWriter(&m_writing);
+    QVariantMap stored;
+    if (!m_path.isEmpty()) load(m_path, stored);
+    QMutexLocker lock(&m_mutex);
+    QVariantMap newest = m_values;
+    newest.insert(stored);
+    newest.insert(m_unsaved);
+    m_values[key] = m_unsaved[key] = newest[key] = change(newest.value(key));
+    lock.unlock();
+    const bool isSaved = save(newest);
+    if (isSaved) m_unsaved.clear();
+    return isSaved;
 }
 
-bool SettingsSingleton::save() {
-    QMutexLocker oneWriter(&m_writing);
-    QMutexLocker lock(&m_mutex);
-    const QString target = m_path;
-    const QVariantMap newest = m_values;
-    lock.unlock();
-    if (target.isEmpty()) return true;
-
-    QSaveFile file(target);
-    const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
+bool SettingsSingleton::save(const QVariantMap& values) {
+    if (m_path.isEmpty()) return true;
+    QSaveFile file(m_path);
+    const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(values)).toJson();
     const bool isOpen = file.open(QIODevice::WriteOnly);
     makePrivate(file);
     if (isOpen && file.write(text) == text.size() && commitWhole(file)) return true;
-    CLOUD_LOG(level::error) << " can't store the settings, path = " << target << ", err = " << file.errorString();
+    CLOUD_LOG(level::error) << " can't store the settings, path = " << m_path << ", err = " << file.errorString();
     return false;
 }

@@ -1,5 +1,6 @@
 #pragma once
-// Keeps the client's settings in one JSON file. open() reads the file, and each change writes it atomically.
+// Keeps the client's settings in one JSON file. open() reads the file, and each change writes it atomically. If
+// another process has changed the file, the next change here keeps its values. getValue() returns them only after open().
 //
 // Any thread may read and change settings. If the file is damaged, open() tries to rename it, and all settings have
 // their default values again. Without open(), the settings exist only in memory.
@@ -33,11 +34,12 @@ protected:
     virtual ~SettingsSingleton() = default;
 
 private:
-    bool save();
+    bool save(const QVariantMap& values);  // the caller holds m_writing
 
-    mutable QMutex m_mutex;  // guards m_path and m_values; unlocked while the file is written
-    QMutex m_writing;        // held by the thread that writes the file; locked before m_mutex
+    mutable QMutex m_mutex;  // guards m_values; unlocked while the file is written
+    QMutex m_writing;        // guards the file and the other members; locked before m_mutex
     QString m_path;
     QVariantMap m_values;
+    QVariantMap m_unsaved;  // changes that the file lacks, because writing has failed
 };
 extern template class Singleton<SettingsSingleton>;

@@ -85,6 +85,21 @@ TEST_F(Settings, AFullDiskLeavesWhatWasStored) {
     EXPECT_EQ(reopened().getValue("cloudDir").toString(), "/home");
 }
 
+TEST_F(Settings, AChangeKeepsWhatAnotherProcessHasWritten) {
+    reopened().setValue("own", 1);
+    writeFile(path, R"({"own": 1, "other": 2})");
+    {
+        const LoggedLines quiet(level::critical);
+        const FullDisk full;
+        SettingsSingleton::instance()->setValue("long", QString(FullDisk::room, 'x'));
+    }
+    EXPECT_TRUE(SettingsSingleton::instance()->setValue("own", 3));
+    const SettingsSingleton& stored = reopened();
+    EXPECT_EQ(stored.getValue("own").toInt(), 3);
+    EXPECT_EQ(stored.getValue("other").toInt(), 2);
+    EXPECT_EQ(stored.getValue("long").toString().size(), FullDisk::room) << "the disk was full before";
+}
+
 TEST_F(Settings, ManyThreadsLoseNoChange) {
     reopened();
     std::vector<std::thread> threads;

@@ -276,7 +276,10 @@ int DbConnection::openWithPassword(const QString& password, const char* firstSte
     // Makes the files private, so that other users can't read them, or lock them and so block this process. A missing
     // file is created here: it must be private before SQLite creates the log with the same permissions.
     if (QFile file(m_path); !file.exists()) openDirectly(file);
-    for (const char* part : {"", "-wal", "-shm"}) makePrivate(m_path + part);
+    makePrivate(m_path);
+    // SQLite creates these two files with the permissions of the database, which may have been write-protected then.
+    for (const char* part : {"-wal", "-shm"})
+        QFile::setPermissions(m_path + part, QFile::ReadOwner | QFile::WriteOwner);
     // NOMUTEX: SQLite needs no lock of its own, because m_mutex guards every use of the handle.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (const int code = sqlite3_open_v2(QFile::encodeName(m_path).constData(), &m_handle, flags, nullptr)) return code;

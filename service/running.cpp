@@ -16,7 +16,7 @@ Cloud::Running::Running(const Options& options)
     Authority authority(options.address);
     caFile = folder + "/authority.pem";
     QFile file(caFile);
-    if (!file.open(QIODevice::WriteOnly) || file.write(authority.pem()) < 0)
+    if (!file.open(QIODevice::WriteOnly) || file.write(authority.pem()) < 0 || !file.flush())
         throw std::runtime_error("The service can't write into " + folder.toStdString());
     file.close();
 

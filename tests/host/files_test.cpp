@@ -775,7 +775,7 @@ TEST_F(HostFiles, ALastNameThatCouldBeOneMoreIsRefusedWithTheCommandsForEither) 
         QProcess shell;
         shell.setProcessEnvironment(environment(config, Cloud::Password));
         shell.setWorkingDirectory(home.path());
-        shell.start("sh", {"-c", QString(CLOUD_HOST) + ' ' + command});
+        shell.start("sh", {"-c", "\"$CLOUD_HOST\" " + command});
         const Outcome outcome = finish(shell);
         EXPECT_EQ(outcome.code, 0) << command.toStdString() << '\n' << outcome.problems.toStdString();
     }

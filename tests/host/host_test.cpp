@@ -27,7 +27,7 @@ TEST_F(HostTest, ControlCEndsTheQuestionForThePassword) {
     QProcess terminal;
     terminal.setProcessEnvironment(environment(config, {}));
     terminal.setProcessChannelMode(QProcess::MergedChannels);
-    terminal.start("script", {"-qec", QString(CLOUD_HOST) + " login", "/dev/null"});
+    terminal.start("script", {"-qec", "\"$CLOUD_HOST\" login", "/dev/null"});
     QByteArray said;
     while (!said.contains("Password") && terminal.waitForReadyRead(120000)) said += terminal.readAll();
     terminal.write("secret\x03");

@@ -32,6 +32,7 @@ struct HostTest : testing::Test {
         environment.insert("CLOUD_SAFE_PASSWORD", safePassword);
         environment.insert("CLOUD_CONFIG", config);
         environment.insert("CLOUD_RUN", "./run");
+        environment.insert("CLOUD_HOST", CLOUD_HOST);  // for tests that type commands into a shell
         QDir().mkdir(path("tmp"));
         environment.insert("TMPDIR", path("tmp"));
         return environment;

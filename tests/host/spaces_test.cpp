@@ -1000,7 +1000,7 @@ TEST_F(HostAtWork, TheSpacesAreShownWithTheWordsForThem) {
     for (const QString& line : spaces.output.split('\n').filter(QRegularExpression("^(Family|Group)"))) {
         QProcess shell;
         shell.setProcessEnvironment(environment(config, Cloud::Password));
-        shell.start("sh", {"-c", QString(CLOUD_HOST) + " --space " + line.mid(26) + " ls"});
+        shell.start("sh", {"-c", "\"$CLOUD_HOST\" --space " + line.mid(26) + " ls"});
         found << finish(shell).output.section(' ', -1).trimmed();
     }
     found.sort();

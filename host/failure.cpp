@@ -12,6 +12,7 @@ static bool saysNothing(qint64 code) { return code == net::Failed || code == net
 // There was no connection, or it wasn't secure, or it broke, or no answer came. The HTTP client and the sockets of
 // transfers have different codes for that.
 static bool isUnreachable(qint64 code) {
+    if (code == result::NoFreeFile) return false;  // this process has too many files open
     return result::isUnreachable(code) || code == transport::AnswerCut || code == transport::CertificateRefused ||
            code == TransferResult::TlsFailure;
 }

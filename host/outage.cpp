@@ -47,8 +47,7 @@ Outage::Answer Outage::ask(bool mayMissLists) {
 }
 
 static bool isCutOff(const TaskKeeper::Task& task) {
-    return tasks::is(task::State::Held, task) && task->error != result::NoFreeFile &&
-           Failure::isUnanswered(task->error);
+    return tasks::is(task::State::Held, task) && Failure::isUnanswered(task->error);
 }
 
 bool Outage::isTooLong() const { return isKnown() && m_sinceAway.hasExpired(LongestOutageMs); }

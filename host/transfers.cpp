@@ -25,7 +25,6 @@ constexpr int MostReasons = 10;     // how many failed files of a folder are pri
 }  // namespace
 
 Transfers::Transfers() {
-    catchInterruptions();
     SliceTiming timing = SliceTiming::current();
     timing.speedMs = TickMs;
     timing.checkpointMs = CheckpointMs;
@@ -36,6 +35,8 @@ Transfers::Transfers() {
     TaskQueueManager::instance()->setClearDown(true);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
     m_notes.forgetTaken();
+    // Last, because load() may wait long for threads. Until here, Ctrl+C ends the program at once.
+    catchInterruptions();
 }
 
 void Transfers::goOn(const std::function<void()>& atFirst) {

@@ -1,6 +1,7 @@
 #include "db/clouddb.h"
 
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
 #include "base/mapped.h"
 #include "base/records/cloudfile.h"
 #include "base/records/spaces.h"
@@ -100,9 +101,15 @@ void CloudDb::compatibleOldData() {
     const QString domain = AccountNetConfig::instance()->values().mailDomain;
     if (domain.isEmpty()) return;
     const QString suffix = '@' + domain;
-    run("UPDATE CloudFile SET name=substr(name, 1, instr(name, ?) - 1) "
-        "WHERE pid=? AND name LIKE ? AND instr(name, ?) > 1",
-        suffix, treeRoot, '%' + suffix, suffix);
+    QVector<int> old;
+    SqlQuery rows(db());
+    rows.run("SELECT id, name FROM CloudFile WHERE pid=? AND name LIKE ? AND instr(name, ?) > 1", treeRoot,
+             '%' + suffix, suffix);
+    while (rows.next())
+        // If the service itself calls the account by its whole address, the shorter name may be another account's.
+        if (MailAccount::find(rows.stringValue(1)).id == -1) old << rows.intValue(0);
+    for (const int id : qAsConst(old))
+        run("UPDATE CloudFile SET name=substr(name, 1, instr(name, ?) - 1) WHERE id=?", suffix, id);
 }
 
 void CloudDb::tableAndField(int field, QString& column) {

@@ -21,6 +21,7 @@ namespace {
 struct Step {
     ProcessEnd::Stage stage;
     std::function<void()> run;
+    pid_t process;  // A child made by fork() has the steps, but not the threads that they wait for.
 };
 
 struct State {
@@ -42,6 +43,8 @@ State& state() { return lasting<state>(); }
 bool takeStep(Step& next) {
     std::lock_guard lock(state().mutex);
     auto& steps = state().steps;
+    const auto isInherited = [own = ::getpid()](const Step& step) { return step.process != own; };
+    steps.erase(std::remove_if(steps.begin(), steps.end(), isInherited), steps.end());
     const auto first =
         std::min_element(steps.begin(), steps.end(), [](const Step& a, const Step& b) { return a.stage < b.stage; });
     if (first == steps.end()) return false;
@@ -104,7 +107,7 @@ struct MainThreadEnd {
 void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
     {
         std::lock_guard lock(state().mutex);
-        state().steps.push_back({stage, std::move(step)});
+        state().steps.push_back({stage, std::move(step), ::getpid()});
     }
     // MainThreadEnd works only if the main thread ends the process. If another thread calls exit(), this exit handler
     // ends the background work. It is registered again for each step, so that it runs before the static objects that

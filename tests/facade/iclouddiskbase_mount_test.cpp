@@ -1433,6 +1433,7 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
 // After a logout, refreshAccountId() alone doesn't let transfers begin again. The request to open a document does.
 TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
     drive.put("a.txt", "text");
+    disk().setDefaultDownloadDir(path("down"));
     const QString account = disk().getCurrentAccount();
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().refreshAccountId(account);

@@ -230,7 +230,7 @@ protected:
     int addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder, int& id);
     int doDownload(int id);
     int doDownloadFolder(QSharedPointer<CloudFolder> folder);
-    void localTransferTask(int accountId, bool isByInit);
+    void localTransferTask(int accountId);
     qint64 getDownloadUrl(const CloudH5DownloadRequest& request);
 
     // ---- commands for uploads, for downloads, and for finished transfers ----
@@ -278,7 +278,6 @@ protected:
 private:
     // ---- threads and account ----
     static void hasLoaded();
-    void loadAccount(const QString& account, bool isByInit);
     static void inBackground(std::function<void()> job);  // endWork() waits for the job
     static bool sleep(std::chrono::milliseconds time);    // false: the façade is ending
     static bool awaitNextStart();                         // waits after a failed upload; false: the façade is ending

@@ -39,6 +39,7 @@ constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 std::atomic<const ICloudBase*> working{nullptr};
 std::atomic<bool> isEnding{false};   // the worker threads have to end
 std::atomic<bool> isLoading{false};  // init() is loading the account's transfer lists
+thread_local bool isLoader = false;  // this thread does that
 
 WorkersEnd workersEnd;  // limits how long the threads go on when the façade ends
 
@@ -140,7 +141,9 @@ void ICloudBase::init() {
         inBackground([consumers] { startConsumers(consumers); });
     inBackground([this] {
         // codeOf() catches exceptions. Without hasLoaded(), all requests would wait for ever.
+        isLoader = true;
         task::codeOf([this] { return loadListData(), task::Ok; });
+        isLoader = false;
         hasLoaded();
         refreshCacheThread();
     });
@@ -231,7 +234,7 @@ QString ICloudBase::getCurrentAccount() {
 
 void ICloudBase::loadListData() {
     const QString account = AccountManager::instance()->getCurrentAccount();
-    if (!account.isEmpty()) loadAccount(account, true);
+    if (!account.isEmpty()) refreshAccount(account);
 }
 
 void ICloudBase::hasLoaded() {
@@ -251,9 +254,7 @@ void ICloudBase::awaitLists() {
     bell().await([] { return !isLoading || isEnding || ProcessEnd::hasBegun(); });
 }
 
-void ICloudBase::refreshAccount(QString account) { loadAccount(account, false); }
-
-void ICloudBase::loadAccount(const QString& account, bool isByInit) {
+void ICloudBase::refreshAccount(QString account) {
     const Sessions::Turn turn = sessions().turn(Sessions::Login);
     sessions().hold();  // waits until an earlier logout has succeeded or failed
     const QString former = getCurrentAccount();
@@ -266,12 +267,12 @@ void ICloudBase::loadAccount(const QString& account, bool isByInit) {
     CloudCache& tree = *CloudCache::instance();
     QVector<int> unused;
     tree.refreshAccount(unused);
-    if (!account.isEmpty()) localTransferTask(tree.find(tree.rootId(), account, false), isByInit);
+    if (!account.isEmpty()) localTransferTask(tree.find(tree.rootId(), account, false));
 }
 
 // Loads the account's transfers, unless they are loaded already. Tasks that were being stopped when the process ended
 // are stopped now.
-void ICloudBase::localTransferTask(int accountId, bool isByInit) {
+void ICloudBase::localTransferTask(int accountId) {
     if (accountId == NoNode) return;
     const Era up = entries().book().era(Direction::Up), down = entries().book().era(Direction::Down);
     entries().load(accountId);
@@ -279,7 +280,7 @@ void ICloudBase::localTransferTask(int accountId, bool isByInit) {
     const std::shared_ptr<void> search = OpenRequest::search();
     // Call hasLoaded() before the first hook below: in a hook, the host may call a function that uses awaitLists(). But
     // a login by the host may come before the one by init(). Then a logout has to wait for both, or it would give up.
-    if (isByInit) hasLoaded();
+    if (isLoader) hasLoaded();
     QVector<int> stopped;
     const auto tasks = entries().book().all();
     for (const FilePtr& task : tasks)

@@ -21,6 +21,7 @@ public:
                    std::function<bool()> stopTest, std::function<void(int partIndex, int error)> onFinished);
 
     void run() override;  // returns when the service has confirmed the part, or it has failed
+    void setBegunAt(qint64 begunAt) { m_begunAt = begunAt; }  // see FileUploader
 
 public Q_SLOTS:
     void onBytesWritten(qlonglong bytes);
@@ -36,4 +37,5 @@ private:
     const bool m_usePut;
     const std::function<bool()> m_stopTest;
     const std::function<void(int, int)> m_onFinished;
+    qint64 m_begunAt = 0;
 };

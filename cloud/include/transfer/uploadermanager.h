@@ -24,6 +24,8 @@ public:
     // Sets the stamp that the file had when its parts were planned and hashed. The run fails if the file no longer has
     // this stamp. Without this call, the stamp is read when the run starts.
     void setFileStamp(const FileStamp& stamp) { m_stamp = stamp; }
+    // Tells when the upload of this file began, so that all its parts have the same place (see FileUploader).
+    void setBegunAt(qint64 begunAt) { m_begunAt = begunAt; }
 
     // decides whether the run goes on after a part has ended with this result
     void onTerminated(int partIndex, int error);
@@ -49,5 +51,6 @@ private:
     std::function<qint64(bool)> m_fetchUrlCallback;
     std::function<qint64()> m_refreshUrlCallback;
     FileStamp m_stamp;
+    qint64 m_begunAt = 0;
     int m_continueNetworkErrorCount = 0;  // network failures since a part succeeded or addresses were renewed
 };

@@ -36,7 +36,7 @@ qint64 PdsUpload::sendParts() {
     UploaderManager manager(
         m_path, m_parts, [this] { return isStopped(); }, true, nullptr, scheduler());
     manager.setFileStamp(m_stamp);
-    manager.setProperty("begunAt", m_sendingSince);  // for FileUploadTask
+    manager.setBegunAt(m_sendingSince);
     manager.setFetchUrlCallback([this](bool allExpired) { return ask([&] { return fetchAddresses(allExpired); }); });
     // The row gets only confirmed bytes; the record also shows those on their way.
     manager.setCheckpointCallback([this](qint64 bytes) {

@@ -2,7 +2,6 @@
 
 #include <QElapsedTimer>
 #include <QTimer>
-#include <QVariant>
 
 #include "base/log.h"
 #include "transfer/fileuploader.h"
@@ -74,9 +73,7 @@ void FileUploadTask::run() {
     QMutexLocker lock(m_mutex);
     m_part.state = SliceRunning;
     lock.unlock();
-    // Tells when the upload of the whole file began, so that all its parts have the same place. This is a property and no
-    // member, because hosts compile the size of this class into their programs.
-    uploader->setBegunAt(property("begunAt").toLongLong());
+    uploader->setBegunAt(m_begunAt);
     if (m_usePut)
         uploader->startUpload();
     else

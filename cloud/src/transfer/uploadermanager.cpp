@@ -1,7 +1,5 @@
 #include "transfer/uploadermanager.h"
 
-#include <QVariant>
-
 #include "base/log.h"
 #include "requestcode.h"
 #include "transfer/fileuploadtask.h"
@@ -42,11 +40,11 @@ int UploaderManager::prepareDispatch() {
 
 UploaderManager::Job UploaderManager::makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) {
     return [path = filePath(), running, usePut = m_usePut, stopTest = std::move(stopTest),
-            begunAt = property("begunAt")] {
+            begunAt = m_begunAt] {
         SliceOutcome outcome;
         SliceUploadInfo& part = running->slice;
         FileUploadTask task(path, part, &running->mutex, usePut, stopTest, [&](int, int code) { outcome.code = code; });
-        task.setProperty("begunAt", begunAt);
+        task.setBegunAt(begunAt);
         task.run();
         outcome.partSize = part.partSize;
         outcome.doneBytes =

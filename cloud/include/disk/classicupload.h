@@ -37,9 +37,9 @@ private:
     void finishWithoutTransfer(int stage, const QString& sid);
 
     const Target m_target;
-    QString m_copy;                // id of the file that an earlier request has created, though its answer got lost
-    bool m_isOffered = false;      // keepOffer() of this run has stored the digest in the row
-    bool m_hasBegunAgain = false;  // a new upload had to begin because the file had become shorter
-    bool m_isCut = false;          // the latest transfer has been interrupted after some bytes
-    qint64 m_furthest = 0;         // the most bytes that the service has reported for this upload
+    QString m_copy;             // id of the file that an earlier request has created, though its answer got lost
+    bool m_isOffered = false;   // keepOffer() of this run has stored the digest in the row
+    bool m_isCut = false;       // the latest transfer has been interrupted after some bytes
+    bool m_isCutShort = false;  // the latest transfer has ended early because the file had become shorter
+    qint64 m_furthest = 0;      // the most bytes that the service has reported for this upload
 };

@@ -32,7 +32,9 @@ ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFi
 
 // True if a new upload has to begin, because there is nothing to continue. After other errors, the file may be complete
 // at the service, and only the last answer lost.
-bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::ParentMissing; }
+bool ClassicUpload::saysForgotten(qint64 code) const {
+    return code == task::ParentMissing || (code == result::FileChanged && m_isCutShort);
+}
 
 // ---- Continuing an upload
 
@@ -304,7 +306,7 @@ qint64 ClassicUpload::send() {
                         quickPost(
                             request.url, m_path, m_stamp.size, [this] { return !isStopped(); }, headers);
     qint64 code = task::Ok;
-    m_isCut = false;
+    m_isCut = m_isCutShort = false;
     if (!isSent) {
         FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1,
                               [&] { return m_isCut || mustEnd(uploader.awaitsAnswer()); });
@@ -318,16 +320,12 @@ qint64 ClassicUpload::send() {
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
         if (m_isCut) reach(request.pos + sent);
         if (m_isCut && code == task::StopRequested && !isStopped()) code = TransferResult::NetworkFailure;
-        // If a program has made the file shorter, the service lacks some bytes, and the upload still has an address. Then
-        // go() may begin a new upload, but only once: after that, the user is told that the file keeps changing. If this
-        // upload had finished, a new one would create a second file.
+        // If a program has made the file shorter, the service lacks some bytes. Then a new upload may begin. If this one
+        // had finished, a new one would create a second file.
         QSharedPointer<CloudNetUploadInfo> state;
-        if (code == result::FileChanged && !m_hasBegunAgain && askForState(state) == task::Ok && state &&
-            !state->url.isEmpty()) {
-            m_hasBegunAgain = true;
-            NetClient::pause(MsToFinishWriting);
-            code = TransferResult::Failed;
-        }
+        m_isCutShort = code == result::FileChanged && askForState(state) == task::Ok && state &&
+                       !state->url.isEmpty() && state->recvSize < m_stamp.size;
+        if (m_isCutShort) NetClient::pause(MsToFinishWriting);
     } else if (hasChanged()) {
         code = result::FileChanged;
     }

@@ -122,8 +122,8 @@ TEST_F(UploadTest, ABadLineEndsNoUploadThatGetsFurther) {
 // to send. That doesn't count as a try.
 TEST_F(UploadTest, AnAddressThatHasExpiredCostsNoTry) {
     SocketExchange::setTiming({60000, 1});
-    for (const qint64 size : {1_MiB, 6_MiB}) {
-        std::atomic<int> requests{0};
+    for (const qint64 size : {Part - 1, Part}) {  // sent as a whole, and as a part
+        int requests = 0;
         service.before({{}, "PUT", 1, 90},
                        [&] { ++requests % 2 ? service.dropConnections() : service.expireAddresses(); });
         const QString name = QString("%1.bin").arg(size);
@@ -135,6 +135,11 @@ TEST_F(UploadTest, AnAddressThatHasExpiredCostsNoTry) {
         EXPECT_EQ(requests, 90);
         service.clearFaults();
     }
+    // If the service refuses the file from the start, its addresses haven't expired.
+    service.forgetRequests();
+    service.fail(403, {{}, "PUT", 1, Requests::Always});
+    EXPECT_EQ(upload(addUpload(put("refused.bin", bytes(Part, 2)))), result::UrlExpired);
+    EXPECT_LT(service.requests("/upload/"), 20);
     SocketExchange::setTiming({});
 }
 

@@ -21,7 +21,8 @@ public:
                    std::function<bool()> stopTest, std::function<void(int partIndex, int error)> onFinished);
 
     void run() override;  // returns when the service has confirmed the part, or it has failed
-    void setBegunAt(qint64 begunAt) { m_begunAt = begunAt; }  // see FileUploader
+    void setBegunAt(qint64 begunAt) { m_begunAt = begunAt; }        // see FileUploader
+    bool hasAddressExpired() const { return m_hasAddressExpired; }  // see FileUploader
 
 public Q_SLOTS:
     void onBytesWritten(qlonglong bytes);
@@ -38,4 +39,5 @@ private:
     const std::function<bool()> m_stopTest;
     const std::function<void(int, int)> m_onFinished;
     qint64 m_begunAt = 0;
+    bool m_hasAddressExpired = false;
 };

@@ -26,6 +26,8 @@ public:
     void setFileStamp(const FileStamp& stamp) { m_stamp = stamp; }
     // Tells when the upload of this file began, so that all its parts have the same place (see FileUploader).
     void setBegunAt(qint64 begunAt) { m_begunAt = begunAt; }
+    // True if the address of a part was probably good at first, and has expired (see FileUploader).
+    bool hasAddressExpired() const { return m_hasAddressExpired; }
 
     // decides whether the run goes on after a part has ended with this result
     void onTerminated(int partIndex, int error);
@@ -52,5 +54,6 @@ private:
     std::function<qint64()> m_refreshUrlCallback;
     FileStamp m_stamp;
     qint64 m_begunAt = 0;
+    bool m_hasAddressExpired = false;
     int m_continueNetworkErrorCount = 0;  // network failures since a part succeeded or addresses were renewed
 };

@@ -1,7 +1,6 @@
 #include "disk/pdsupload.h"
 
 #include "base/log.h"
-#include "base/steadyms.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "transfer/quicksend.h"
@@ -17,18 +16,10 @@ bool PdsUpload::saysForgotten(qint64 code) const { return task::isForgottenUploa
 
 qint64 PdsUpload::send() {
     constexpr qint64 NoSuchAddress = 404;  // the HTTP status
-    const qint64 since = steadyMs();
     qint64 code = m_isSliced ? sendParts() : sendAlone();
     if (code == NoSuchAddress) code = ask([this] { return askWhyGone(); });
-    const bool isExpired = taskResult(code) == result::UrlExpired;
-    const bool mayPass = isExpired || task::isUnreachable(taskResult(code));
-    // UrlExpired can also mean that the service refuses all uploads. It does so within seconds. After a longer time, the
-    // addresses were good at first.
-    const bool wereGood = steadyMs() - since > 4 * SocketExchange::timing().firstRetryMs;
-    if (mayPass && m_file->currentSize > m_file->transferStartSize)
-        resetTries();
-    else if (m_isSliced && isExpired && wereGood)
-        excuseExpiry();
+    const bool mayPass = taskResult(code) == result::UrlExpired || task::isUnreachable(taskResult(code));
+    if (mayPass && m_file->currentSize > m_file->transferStartSize) resetTries();
     return code;
 }
 
@@ -64,6 +55,7 @@ qint64 PdsUpload::sendParts() {
     CLOUD_LOG(level::warning) << " Thread pool slice upload end. sid =" << m_file->getsid() << " ,localpath =" << m_path
                               << " ,uploadTaskID =" << m_file->gettaskId() << ", err =" << code;
     reach(confirmedBytes());
+    if (code == result::UrlExpired && manager.hasAddressExpired()) excuseExpiry();
     return code;
 }
 

@@ -79,6 +79,7 @@ void FileUploadTask::run() {
     else
         uploader->startUpload(FileUploader::POST, {});
     const int code = loop.wait();
+    m_hasAddressExpired = uploader->hasAddressExpired();
 
     uploader->disconnect();
     uploader->stopUpload();

@@ -39,13 +39,13 @@ int UploaderManager::prepareDispatch() {
 }
 
 UploaderManager::Job UploaderManager::makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) {
-    return [path = filePath(), running, usePut = m_usePut, stopTest = std::move(stopTest),
-            begunAt = m_begunAt] {
+    return [path = filePath(), running, usePut = m_usePut, stopTest = std::move(stopTest), begunAt = m_begunAt] {
         SliceOutcome outcome;
         SliceUploadInfo& part = running->slice;
         FileUploadTask task(path, part, &running->mutex, usePut, stopTest, [&](int, int code) { outcome.code = code; });
         task.setBegunAt(begunAt);
         task.run();
+        outcome.hasAddressExpired = task.hasAddressExpired();
         outcome.partSize = part.partSize;
         outcome.doneBytes =
             outcome.code == TransferResult::Success ? part.partSize : 0;  // bytes without a confirmation may be lost
@@ -63,7 +63,8 @@ int UploaderManager::checkFile(const SliceOutcome&) {
 // Needed if an earlier run has finished all parts: then this run hasn't checked the local file yet.
 int UploaderManager::confirm() { return checkFile({}); }
 
-void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {
+void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome& outcome) {
+    if (outcome.hasAddressExpired) m_hasAddressExpired = true;
     part.intervalBytes = 0;
     if (part.state == SliceFinished) part.errorCount = m_continueNetworkErrorCount = 0;
 }

@@ -77,6 +77,7 @@ TEST_F(FacadeTest, TinyFilesAreTransferredTogetherAndStoppedAlone) {
         EXPECT_TRUE(eventually([&] { return !cache().book().hasUnfinished(direction); }));
         service.clearFaults();
         EXPECT_TRUE(eventually([&] { return held == 0; }));  // the stopped request uses the variables above
+        EXPECT_LE(service.requests(isUp ? "/upload/" : "/download/"), Count) << "bytes were transferred twice";
         for (int i = 0; i < Count; i++) {
             const QString name = QString("%1%2").arg(isUp ? "up" : "down").arg(i);
             const QByteArray arrived = isUp ? service.read(name) : readFile(path("local/" + name));

@@ -87,7 +87,7 @@ TEST_F(SilentAddresses, HoldUpNoFileThatIsFetchedTogetherWithOthers) {
     timer.start();
     const auto goesOn = [&] { return told.empty() && !timer.hasExpired(15000); };  // less than the usual patience
     const QuickSource file{url.toString(), remote.size(), goesOn};
-    quickFetchAhead({file, file}, [&told](int index, bool) { told.push_back(index); });
+    quickFetchAhead({file, file}, [&told](int index, const auto&) { told.push_back(index); });
     EXPECT_EQ(told, (std::vector<int>{1, 0}));
     idleconnections::closeAll();
 }

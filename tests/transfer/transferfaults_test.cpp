@@ -202,8 +202,6 @@ TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
     EXPECT_FALSE(send("four"));
 }
 
-// quickSendAhead() sends the files, and every second one is changed right afterwards. Its normal upload, by
-// quickSend(), must then send the new bytes.
 TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
     constexpr int Count = 12, Size = 20000;
     kit.cloud.put("b.bin", noise(Size));
@@ -228,11 +226,11 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
             writeFile(files.back().path, noise(Size, random()));
         }
         int taken = 0;
-        quickSendAhead(files, 3, [&](int i, bool isTaken) {
+        quickSendAhead(files, 3, [&](int i, const FileStamp& sent) {
             told[i]++;
-            if (isTaken && i % 2) writeFile(files[i].path, noise(Size, random()));
-            taken += isTaken;
-            if (!isTaken || !quickSend(files[i].url, files[i].path, Size, files[i].goesOn)) return;
+            if (!sent.exists()) return;
+            taken++;
+            EXPECT_EQ(sent, fileStamp(files[i].path));
             const QString name = QString::number(i);
             EXPECT_TRUE(kit.cloud.finishUpload(uploads[size_t(i)].id, name));
             EXPECT_EQ(kit.cloud.read(name), readFile(files[i].path));
@@ -274,12 +272,10 @@ TEST_P(Faults, FilesFetchedAheadAreRightOrMissingAndEachToldOnce) {
         arrangeTrouble();
         std::map<int, int> told;
         int fetched = 0;
-        quickFetchAhead(files, [&](int i, bool isHere) {
+        quickFetchAhead(files, [&](int i, const std::optional<QByteArray>& content) {
             told[i]++;
-            fetched += isHere;
-            if (isHere) {
-                EXPECT_TRUE(quickFetch(files[i].url, {}, Size, {}) == kit.cloud.read(name(i)));
-            }
+            fetched += content.has_value();
+            EXPECT_TRUE(!content || *content == kit.cloud.read(name(i)));
         });
         endTrouble();
         EXPECT_EQ(told, (std::map<int, int>{{0, 1}, {1, 1}, {2, 1}}));

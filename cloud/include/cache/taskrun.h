@@ -15,11 +15,13 @@
 //  - but if an exception is the reason, the task fails, because nobody would queue it again;
 //  - and if the run was handed over and no thread has adopted it, the task is queued again.
 #include <memory>
+#include <optional>
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstatus.h"
+#include "platform/filetruth.h"
 
 class TaskBook;
 class TaskRun;
@@ -52,6 +54,15 @@ inline bool goesOn(cloudcore::Ending ending, qint64 code) {
 class CLOUD_API TaskRun : public std::enable_shared_from_this<TaskRun> {
 public:
     static constexpr int StageUnchanged = -1;
+
+    // The bytes of a tiny file may be transferred together with those of others, before the file's own transfer runs.
+    // This tells the file's transfer that it needn't request them again.
+    struct Ahead {
+        QString url;
+        FileStamp sent;                     // upload: the local file's stamp from before it was read
+        std::optional<QByteArray> fetched;  // download: the whole content
+    };
+    Ahead ahead;  // only the thread that has the run uses it
 
     // Returns the task's run, or null if another thread has it, or if the task's state or a gate doesn't allow it. Null
     // is normal for a key that was queued twice or comes late.

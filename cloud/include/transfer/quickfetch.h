@@ -27,12 +27,11 @@ constexpr qint64 largestFetchedAhead = 32 * 1024;  // the largest file that is w
 // Fetches several tiny files at the same time on this thread, before their normal downloads run. Otherwise each would
 // need a thread that mostly waits for the server.
 //
-// tellEnd() is called once for each file, as soon as its result is known. If isHere is true, tellEnd() can run the file's
-// normal download on this thread: when that calls quickFetch() without headers, it gets the bytes at once.
+// tellEnd() is called once for each file, as soon as its result is known. It gets the file's content, or nothing.
 struct QuickSource {
     QString url;
     qint64 size;
     std::function<bool()> goesOn;
 };
 CLOUD_API void quickFetchAhead(const QVector<QuickSource>& files,
-                               const std::function<void(int index, bool isHere)>& tellEnd);
+                               const std::function<void(int index, const std::optional<QByteArray>& content)>& tellEnd);

@@ -12,6 +12,7 @@
 #include <functional>
 
 #include "base/api.h"
+#include "platform/filetruth.h"
 
 constexpr qint64 largestQuickSend = 256 * 1024;
 constexpr qint64 largestSentAhead = 32 * 1024;  // the largest file that is worth sending by quickSendAhead()
@@ -28,13 +29,12 @@ CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, c
 // Sends several small files at the same time on this thread, before their normal uploads run. Otherwise each would need
 // a thread that mostly waits.
 //
-// tellEnd() is called once for each file, as soon as its result is known. If isTaken is true, the server has the bytes.
-// Then tellEnd() can run the file's normal upload on this thread, for all other steps. When this upload calls
-// quickSend(), the bytes aren't sent again, unless the local file has changed.
+// tellEnd() is called once for each file, as soon as its result is known. `sent` is the local file's stamp from before it
+// was read. It is empty if the server doesn't have the bytes.
 struct QuickFile {
     QString url, path;
     qint64 size;
     std::function<bool()> goesOn;
 };
 void quickSendAhead(const QVector<QuickFile>& files, int atATime,
-                    const std::function<void(int index, bool isTaken)>& tellEnd);
+                    const std::function<void(int index, const FileStamp& sent)>& tellEnd);

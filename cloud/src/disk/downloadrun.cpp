@@ -268,7 +268,7 @@ void DownloadRun::countFetch() {
 
 bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetches < m_origin.mostFetches(); }
 
-// Downloads a small file by quickFetch(), which sends no request if quickFetchAhead() has the bytes. Returns false if receiveStream() has to do it.
+// Downloads a small file by quickFetch(). Returns false if receiveStream() has to do it.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
     // The last request is left to receiveStream(), which reports exact errors.
     const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();
@@ -278,9 +278,10 @@ bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
         reach(received);
         return !isStopped();
     };
-    bool isAnswered = false;
+    const TaskRun::Ahead ahead = std::exchange(m_run->ahead, {});
+    bool isAnswered = ahead.fetched && ahead.url == m_url;
     const std::optional<QByteArray> content =
-        quickFetch(m_url, m_origin.headers(m_url), m_source.size, goesOn, &isAnswered);
+        isAnswered ? ahead.fetched : quickFetch(m_url, m_origin.headers(m_url), m_source.size, goesOn, &isAnswered);
     if (isAnswered) countFetch();
     if (!content || download.takeWhole(*content) != TransferResult::Success) return false;
     reach(m_source.size);

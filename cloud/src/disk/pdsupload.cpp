@@ -61,16 +61,17 @@ qint64 PdsUpload::sendParts() {
 
 qint64 PdsUpload::sendAlone() {
     const QString cdnAddress = m_file->currentSize == 0 ? m_response.m_strCdnUploadUrl : QString();
-    const bool isSent = cdnAddress.isEmpty() && m_stamp.size <= largestQuickSend &&
-                        quickSend(m_file->gettransferUrl(), m_path, m_stamp.size, [this] { return !isStopped(); });
+    const QString url = m_file->gettransferUrl();
+    const bool isAhead = m_run->ahead.url == url && m_run->ahead.sent == m_stamp;
+    const bool isSent = isAhead || (cdnAddress.isEmpty() && m_stamp.size <= largestQuickSend &&
+                                    quickSend(url, m_path, m_stamp.size, [this] { return !isStopped(); }));
     qint64 code = task::Ok;
     if (isSent) {
         if (fileStamp(m_path) != m_stamp) code = result::FileChanged;
     } else {
         CLOUD_LOG(level::info) << (cdnAddress.isEmpty() ? ", get cdnUploadUrl is empty, use common uploadUrl to upload."
                                                         : ", get cdnUploadUrl success, use cdn to upload.");
-        FileUploader uploader(m_file->gettransferUrl(), cdnAddress, m_path, m_stamp.size,
-                              [this] { return isStopped(); });
+        FileUploader uploader(url, cdnAddress, m_path, m_stamp.size, [this] { return isStopped(); });
         code = sendWhole(uploader, FileUploader::PUT, {}, 0);
     }
     reach(code == task::Ok ? m_stamp.size : 0);

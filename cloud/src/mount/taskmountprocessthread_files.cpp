@@ -110,9 +110,10 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
     QElapsedTimer silence;
     silence.start();
     m_endsLater = true;
-    quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
+    quickSendAhead(files, AtATime, [&](int index, const FileStamp& sent) {
         const TaskRunPtr& run = runs[index];
-        if (isTaken || run->isRevoked()) {
+        run->ahead = {files[index].url, sent, {}};
+        if (sent.exists() || run->isRevoked()) {
             dispatchTask(run->task());  // reports the sent file as complete, or ends the run if it was revoked
         } else if (!left) {
             left = run;

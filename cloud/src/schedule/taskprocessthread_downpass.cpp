@@ -114,11 +114,14 @@ void TaskProcessThread::fetchTogether(const QVector<QSharedPointer<CloudFileBase
         return QuickSource{QString::fromStdString(file->getDownloadUrl()), file->size,
                            [run] { return !run->isRevoked(); }};
     });
-    quickFetchAhead(files, [&](int index, bool isHere) {
+    quickFetchAhead(files, [&](int index, const std::optional<QByteArray>& content) {
         const TaskRunPtr& run = runs[index];
         const auto isUseless = [&run] { return run->isRevoked() || Patience::ofThread()->isOver(); };
-        const auto room = isHere ? waitDownloadCapacity(run->task(), isUseless) : nullptr;
-        if (room) return excDownHandle(run->task());
+        const auto room = content ? waitDownloadCapacity(run->task(), isUseless) : nullptr;
+        if (room) {
+            run->ahead = {files[index].url, {}, content};
+            return excDownHandle(run->task());
+        }
         run->giveBack();
         queues().goOnApart(Direction::Down, {run->task()});
     });

@@ -139,9 +139,10 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
         const auto file = run->task().staticCast<CloudFile>();
         return QuickFile{file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }};
     });
-    quickSendAhead(files, MostSentAtOnce, [&](int index, bool isTaken) {
+    quickSendAhead(files, MostSentAtOnce, [&](int index, const FileStamp& sent) {
         const FilePtr task = runs[index]->task();
-        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // the bytes are sent: only does the rest
+        runs[index]->ahead = {files[index].url, sent, {}};
+        if (sent.exists() && !runs[index]->isRevoked()) return excUpHandle(task);  // only does the rest
         runs[index]->giveBack();
         queues().goOn(Direction::Up, {task}, isBatch && isSentWithOthers(*task) ? Files() : Files{task});
     });

@@ -1,13 +1,11 @@
 #include "transfer/quicksend.h"
 
 #include <QElapsedTimer>
-#include <QScopeGuard>
 #include <algorithm>
 
 #include "net/filetransfer.h"
 #include "net/resultcodes.h"
 #include "platform/filebytes.h"
-#include "platform/filetruth.h"
 #include "quickexchange.h"
 #include "transfer/socketexchange.h"
 #include "transferrequest.h"
@@ -36,22 +34,9 @@ bool saysTaken(const std::optional<QByteArray>& answer) {
     return answer && net::refusalIn(QString::fromUtf8(*answer)) == net::Success;
 }
 
-// A file that quickSendAhead() has just sent, with its stamp from before it was read.
-struct Ahead {
-    const QuickFile& file;
-    const FileStamp stamp;
-    bool isCurrent() const { return fileStamp(file.path) == stamp; }
-};
-thread_local const Ahead* goneAhead = nullptr;
-
-bool hasGoneAhead(const QString& url, const QString& path) {
-    return goneAhead && goneAhead->file.url == url && goneAhead->file.path == path && goneAhead->isCurrent();
-}
-
 }  // namespace
 
 bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn) {
-    if (hasGoneAhead(url, path)) return true;
     const auto exchange = requestFor("PUT", {url, path, size, goesOn}, {}, SocketExchange::timing().inactivityMs);
     return exchange && saysTaken(exchange->run());
 }
@@ -68,7 +53,8 @@ bool quickPost(const QString& url, const QString& path, qint64 size, const std::
     return saysTaken(exchange->run());
 }
 
-void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::function<void(int, bool)>& tellEnd) {
+void quickSendAhead(const QVector<QuickFile>& files, int atATime,
+                    const std::function<void(int, const FileStamp&)>& tellEnd) {
     const int usualMs = SocketExchange::timing().inactivityMs;
     const int patienceMs = files.size() > atATime ? std::min(PatienceAheadMs, usualMs) : usualMs;
     QVector<FileStamp> stamps(files.size());
@@ -79,11 +65,7 @@ void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::fun
         return isReady ? requestFor("PUT", file, {}, patienceMs) : std::nullopt;
     };
     const auto end = [&](int index, const std::optional<QByteArray>& answer) {
-        const Ahead gone{files[index], stamps[index]};
-        const bool isTaken = saysTaken(answer) && gone.isCurrent();
-        if (isTaken) goneAhead = &gone;
-        const auto forget = qScopeGuard([] { goneAhead = nullptr; });
-        tellEnd(index, isTaken);
+        tellEnd(index, saysTaken(answer) ? stamps[index] : FileStamp());
     };
     exchangeTogether(files.size(), atATime, make, end);
 }

@@ -50,8 +50,6 @@ const char* const textOfTaken = QT_TRANSLATE_NOOP("CloudError", "This name is ta
 const char* const textOfGoneFile = QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud.");
 const char* const textOfGoneTarget =
     QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud.");
-const char* const textOfDataFolder = QT_TRANSLATE_NOOP(
-    "CloudError", "This program can't write to its data folder. Is the disk full, or the folder write-protected?");
 const char* const textOfLogin = QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
 
 // After a code that isn't in this table, the library may try again.
@@ -113,7 +111,10 @@ const Meaning meanings[] = {
      Tries,
      Kind::OfMachine,
      {NoPermission}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full, or closed to you?"),
+    // Also if the library's own data can't be written, such as the list of transfers.
+    {QT_TRANSLATE_NOOP(
+         "CloudError",
+         "The local disk can't be written to. Is it full, or this program's data folder write-protected?"),
      Tries,
      Kind::Other,
      {DiskWriteFailed}},
@@ -270,9 +271,6 @@ QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     // With these codes, the service says that it doesn't know a file or folder. Their texts are for uploads, where the
     // target folder is missing. In a download, the requested file or folder itself is missing.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
-    // An upload writes no files of the user, only the list of transfers and the like.
-    if (kind == ErrOpUpload && code == DiskWriteFailed)
-        return QCoreApplication::translate("CloudError", textOfDataFolder);
     const Meaning* const meaning = meaningOf(isSourceGone ? NotInCloud : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
     const QString text = QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);

@@ -24,7 +24,6 @@ TEST(ErrorCodes, TellTheUserWhatWentWrong) {
     EXPECT_EQ(text(4000010), "The target folder no longer exists in the cloud.");
     EXPECT_EQ(text(4000010, ErrOpDownload), "The file no longer exists in the cloud.");
     EXPECT_EQ(text(9508), "The local file doesn't exist.");
-    EXPECT_NE(text(9513), text(9513, ErrOpDownload)) << "an upload can't write the list of transfers";
     for (const qint64 taken : {200000409, 1909011500}) EXPECT_EQ(text(taken, ErrOpNone), "This name is taken.");
     EXPECT_EQ(text(77), "The file could not be uploaded (error 77).");
     EXPECT_EQ(text(1909011543, ErrOpDownload, NodeFolder), "The folder could not be downloaded (error 1909011543).");

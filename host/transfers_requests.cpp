@@ -251,8 +251,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     }
     tasks::scanLater(known);
     m_notes.expect(wanted, drive.keeper());
-    const QString about =
-        paths.size() > 3 ? QStringLiteral("%1 and %2 more").arg(paths[0]).arg(paths.size() - 1) : paths.join(", ");
+    const QString about = paths.size() > 3
+                              ? QStringLiteral("%1 and %2 more").arg(paths[0], QString::number(paths.size() - 1))
+                              : paths.join(", ");
     const auto upload = [&](QVector<QString> chosen) {
         if (!chosen.isEmpty()) await([&] { return drive.upload(chosen, folder); }, about);
     };

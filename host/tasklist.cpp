@@ -214,7 +214,7 @@ void tasklist::nameFailed(QJsonObject& lists) {
     }
     if (isAnyStopped) advice << "To transfer what was interrupted or stopped, \"put\" or \"get\" it again.";
     if (needsName) advice << "Rename the files whose names are refused, then \"put\" them or their folder again.";
-    if (needsTarget) advice << "To upload what has lost its target folder in the cloud, \"put\" it again.";
+    if (needsTarget) advice << "\"put\" again what has lost its target folder in the cloud, unless you have done so.";
     if (isGoneFromFolder)
         advice << "\"put\" a folder again, and files that aren't in it any more are taken off the list.";
     if (isElsewhere) advice << adviceOnCards();

@@ -298,7 +298,7 @@ TEST_P(HostKilled, AnUploadWhoseTargetWasDeletedHasToBePutAgain) {
     inSpace({"mkdir", "other"});
     killAfter(5_MiB, put);
     inSpace({"rm", "other"});
-    inSpace({"start"}, Failure::General, "\"put\" it again");
+    inSpace({"start"}, Failure::General, "\"put\" again");
     inSpace({"mkdir", "other"});
     inSpace(put);
     EXPECT_TRUE(drive.has("other/film"));

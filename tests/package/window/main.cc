@@ -158,8 +158,6 @@ int main(int argc, char** argv) {
     QTimer refresh, save;
     QObject::connect(&refresh, &QTimer::timeout, [&] { table.refresh(); });
     QObject::connect(&save, &QTimer::timeout, [] { CloudDiskDb::instance()->excTask(); });
-    refresh.start(1000);
-    save.start(200);  // saves how far the transfers are, in case this program is killed
 
     const auto say = [&window](const QString& text) {
         QMetaObject::invokeMethod(&window, [&window, text] { window.setWindowTitle(text); });
@@ -171,6 +169,11 @@ int main(int argc, char** argv) {
         if (!AccountInterface::loginAccount(words[2], result, login, "window", true, hasToEnd))
             return say("The login has failed.");
         ICloudDisk::instance()->loadListData();  // always needed; transfers of an earlier run go on now
+        // Not earlier: while the library makes its databases, the timers would freeze the window.
+        QMetaObject::invokeMethod(&window, [&] {
+            refresh.start(1000);
+            save.start(200);  // saves how far the transfers are, in case this program is killed
+        });
         QVector<QString> paths, results;
         for (const QString& path : words.mid(4)) paths << QDir().absoluteFilePath(path);
         const QString batch = QUuid::createUuid().toString();

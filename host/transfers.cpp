@@ -1,8 +1,13 @@
 #include "host/transfers.h"
 
-#include <QElapsedTimer>
-#include <optional>
+#include <unistd.h>
 
+#include <QElapsedTimer>
+#include <filesystem>
+#include <optional>
+#include <system_error>
+
+#include "base/async/asynop.h"
 #include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
 #include "base/results.h"
@@ -22,9 +27,33 @@ namespace {
 constexpr int CheckpointMs = 1000;  // how often a file's progress is stored; a killed process loses no more than that
 constexpr int LineEveryMs = 10000;  // how often the transfers are listed if the output isn't a terminal
 constexpr int MostReasons = 10;     // how many failed files of a folder are printed
+
+// Returns whether the system lets this program start a thread and open a few files. Otherwise the library waits for that.
+bool hasRoomForMore() {
+    constexpr int FewFiles = 8;
+    try {
+        const auto files = std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+        std::thread([] {}).join();
+        return files + FewFiles <= sysconf(_SC_OPEN_MAX);
+    } catch (const std::system_error&) {
+        return false;
+    }
+}
+
+// Tells the user why the transfers may stand still.
+void tellOfLimits() {
+    AsynOp::run([] {
+        for (int failures = 0; failures < 10; failures = hasRoomForMore() ? 0 : failures + 1)
+            if (!ProcessEnd::sleep(std::chrono::seconds(1))) return;
+        terminal::warn(
+            "The system allows too few threads or open files: see \"ulimit -u\" and \"ulimit -n\". The "
+            "transfers may stand still.");
+    });
+}
 }  // namespace
 
 Transfers::Transfers() {
+    tellOfLimits();
     SliceTiming timing = SliceTiming::current();
     timing.speedMs = TickMs;
     timing.checkpointMs = CheckpointMs;

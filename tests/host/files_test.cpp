@@ -266,6 +266,20 @@ TEST_F(HostFiles, ControlCAfterAPauseNamesTheCommandThatGoesOn) {
     succeed({"start"}, "uploaded");
 }
 
+TEST_F(HostFiles, TheUserLearnsThatTooFewFilesMayBeOpen) {
+    write("note", "text");
+    QProcess shell;
+    shell.setProcessEnvironment(environment(config, Cloud::Password));
+    shell.setWorkingDirectory(home.path());
+    shell.setReadChannel(QProcess::StandardError);
+    shell.start("sh", {"-c", "ulimit -n 40; exec \"$CLOUD_HOST\" --space classic put note"});
+    QByteArray said;
+    while (!said.contains("ulimit -n") && shell.waitForReadyRead(120000)) said += shell.readAll();
+    EXPECT_TRUE(said.contains("ulimit -n")) << said.toStdString();
+    shell.kill();
+    shell.waitForFinished();
+}
+
 // "tasks" may only succeed if all files have arrived, so that "cloud-host tasks && rm -r source" is safe.
 TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     service.slow(100 << 10);

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <optional>
 
-#include "base/async/threadretries.h"
 #include "base/files/cxfileinfo.h"
 #include "base/mapped.h"
 #include "base/results.h"
@@ -54,7 +53,8 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     int code = net::Success;
     std::atomic<bool> isOver{false};
     bool isStopped = false, isChanged = false;
-    std::thread library = startThread([&] {
+    ThreadPool library(0, 1, 0, "request");  // it doesn't block this thread, even if the system refuses new threads
+    library.enqueue([&] {
         code = request();
         isOver = true;
         m_place.wake();
@@ -75,7 +75,7 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
     };
     while (!isOver && !isInterrupted()) serve();
     if (!isOver) leaveRequest();
-    library.join();
+    library.waitForIdle();
     // In the classic tree, folders have no tasks that show whether all files in them were found. So if the service
     // couldn't be reached during the scan, request the folders again when it answers. But don't if the user has paused
     // or stopped something meanwhile: the new request would start it again.

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -167,6 +169,15 @@ TEST_F(ProcessEndTest, LastCommandsAreCarriedOutFirstAndOnlyWhileTheHostIsThere)
     };
     EXPECT_EXIT(end(true), testing::ExitedWithCode(0), "^command;stop;$");
     EXPECT_EXIT(end(false), testing::ExitedWithCode(0), "^stop;$");
+}
+
+TEST_F(ProcessEndTest, AChildMadeByForkLeavesTheStepsToItsParent) {
+    const auto work = [] {
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [] { std::fputs("step;", stderr); });
+        if (const pid_t child = fork()) waitpid(child, nullptr, 0);
+        std::exit(0);
+    };
+    EXPECT_EXIT(work(), testing::ExitedWithCode(0), "^step;$");
 }
 
 TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {

@@ -152,6 +152,8 @@ TEST_F(ClassicFacade, AFileDoesntWaitBecauseAnotherOneIsMissing) {
                });
     };
     ASSERT_TRUE(eventually([&] { return haveFailed(false); }));
+    // A worker works out its pause after its file is shown as failed. With the percentage below it would be minutes.
+    ASSERT_TRUE(TreeEntries::queueOf(Direction::Up)->waitUntilIdle(std::chrono::seconds(30)));
     QDir(path("up/a")).removeRecursively();
     NetClient::setPausePercent(10'000);
     classic().startAll(1);

@@ -16,7 +16,9 @@
 #include "slowdown.h"
 #include "trouble.h"
 
-static const QStringList Accounts{Cloud::Account, "13900005678"};
+// The last three names are shorter than a phone number. The second one is the first one without the service's domain, and
+// differs from the third one only in upper and lower case.
+static const QStringList Accounts{Cloud::Account, "li@m.test", "li", "Li"};
 static const QString Box = "box";  // a folder at the service that some uploads go into
 static constexpr int DiskFull = 9513;
 
@@ -38,7 +40,7 @@ const Game::Action Game::Actions[] = {
     {"stop all", 1, [](Game& game) { game.clickAll(StopAll); }},
     {"clear", 2, &Game::clearFinished},
     {"clear one", 5, &Game::clearOne},
-    {"login", 3, &Game::changeAccount},
+    {"login", 5, &Game::changeAccount},
     {"kill", 3, &Game::kill},
     {"change", 5, &Game::changeFile},
     {"remove", 2, &Game::removeFile},
@@ -56,7 +58,7 @@ const Game::Action Game::Actions[] = {
 };
 
 static Cloud& withAccounts(Cloud& service) {
-    service.addAccount(Accounts[1], Cloud::Password);
+    for (const QString& account : Accounts.mid(1)) service.addAccount(account, Cloud::Password);
     return service;
 }
 
@@ -68,7 +70,9 @@ Game::Game(const QString& folder, SmallDisk& disk, quint64 seed)
       m_disk(disk),
       m_player(folder),
       m_shelves(withAccounts(m_service), Accounts) {
-    writeText("service.json", QJsonDocument(m_service.clientSettings()).toJson());
+    QJsonObject settings = m_service.clientSettings();
+    settings["mailDomain"] = "m.test";
+    writeText("service.json", QJsonDocument(settings).toJson());
 }
 
 QString Game::playRound(int number) {
@@ -84,7 +88,7 @@ QString Game::playRound(int number) {
         shelf.drive.makeFolder(Box);
         shelf.expected.want({}, {{Box.toStdString() + '/', ""}});
     }
-    logIn(m_random.below(2));
+    logIn(m_random.below(Accounts.size()));
 
     int sum = 0;
     for (const Action& action : Actions) sum += action.weight;
@@ -361,10 +365,11 @@ void Game::clearOne() {
 }
 
 void Game::changeAccount() {
-    const bool isHurried = m_random.percent(30);  // a user logs in although nobody has logged out
+    const bool isHurried = m_random.percent(50);  // a user logs in although nobody has logged out
+    if (isHurried) upload(false);                 // must go on to the former user's cloud
     note(isHurried ? "another login" : "log out");
     if (!isHurried) logOut();
-    logIn(m_random.below(2));
+    logIn(m_random.below(Accounts.size()));
 }
 void Game::logOut() {
     for (int tries = 1; ask("logout")["code"].toInt() != 0; ++tries)
@@ -391,7 +396,7 @@ void Game::kill() {
     }
     // fillDisk() fills a real disk, or limits the size of the process's files. A new process has no such limit.
     m_isDiskFull = m_isDiskFull && m_disk.isReal();
-    // Tasks that have no rows yet are lost with the process. They may belong to either account.
+    // Tasks that have no rows yet are lost with the process. They may belong to any account.
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;
         for (const QString& name : wish->names) mayMiss(*wish, name);
@@ -560,6 +565,7 @@ const Space& Game::anySpace() {
 }
 
 QString Game::accountName(int account) { return Accounts[account]; }
+int Game::accountAfter(int account) { return (account + 1) % Accounts.size(); }
 
 void Game::logIn(int account) {
     note("log in " + Accounts[account]);
@@ -572,6 +578,7 @@ QJsonObject Game::loginOf(int account) {
     return {{"do", "login"},
             {"account", Accounts[account]},
             {"password", Cloud::Password},
+            {"pauseMs", m_random.percent(50) ? m_random.below(500) : 0},
             {"session", m_service.openSafeBox(Accounts[account])}};
 }
 

@@ -108,6 +108,7 @@ private:
     void makePeace();
     void awaitEnd();
     void judge();
+    void judgeOwners();
     void judgeArrivals(const QJsonObject& tasks);
     void judgeRows();
     void judgeLog();
@@ -119,6 +120,7 @@ private:
     void cleanUp();
 
     static QString accountName(int account);
+    static int accountAfter(int account);  // after the last one comes the first one
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
     static QString store(const Wish& wish);   // the folder at the service from which the wish downloads

@@ -14,7 +14,7 @@ static constexpr int MostThreads = 190;  // after a round: idle threads end only
 // The process may grow by this after its first round, because each round leaves some tasks in memory.
 static constexpr int MostGrowthKib = 200'000 * Slowdown;
 
-// Starts everything again for both accounts, and ends with the one that is logged in now.
+// Starts everything again for all accounts, and ends with the one that is logged in now.
 void Game::makePeace() {
     note("peace");
     m_service.clearFaults();
@@ -22,16 +22,17 @@ void Game::makePeace() {
     leaveRoom();
     ask("quiet");
     const int last = m_account;
-    for (const int account : {1 - last, last}) {
-        if (account != m_account) {
-            logOut();
-            logIn(account);
-        }
+    int account = last;
+    do {
+        account = accountAfter(account);
+        logOut();
+        logIn(account);
+        judgeOwners();
         for (const Entry page : {DiskEntry, ClassicEntry})
             for (const ListType list : {UploadList, DownloadList})
                 ask("click", {{"type", list}, {"entry", page}, {"operation", StartAll}});
         awaitEnd();
-    }
+    } while (account != last);
 }
 
 static QString toText(const QJsonValue& task) { return QJsonDocument(task.toObject()).toJson(QJsonDocument::Compact); }
@@ -92,6 +93,14 @@ void Game::judge() {
     judgeRows();
     judgeCompanions();
     judgeLog();
+}
+
+// No list may show another user's transfer.
+void Game::judgeOwners() {
+    for (const QJsonValue& task : ask("tasks"))
+        for (const auto& wish : m_wishes)
+            if (wish->account != m_account && task["place"].toString().startsWith(folder(*wish)))
+                throw Failure{accountName(m_account) + " sees a transfer of another user: " + toText(task)};
 }
 
 // Files that a list shows as finished must exist. Only files of m_wishes are checked, because others may have been

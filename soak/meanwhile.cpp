@@ -218,7 +218,7 @@ void Game::Meanwhile::playClick() {
 
 QVector<QJsonObject> Game::Meanwhile::comingsAndGoings() {
     const QJsonObject out{{"do", "logout"}}, announced{{"do", "announce login"}};
-    const QJsonObject own = m_game.loginOf(m_person), other = m_game.loginOf(1 - m_person);
+    const QJsonObject own = m_game.loginOf(m_person), other = m_game.loginOf(accountAfter(m_person));
     const QVector<QVector<QJsonObject>> all{{out},           {own},        {out, own},        {other},
                                             {other, own},    {out, other}, {out, other, own}, {announced},
                                             {announced, out}};

@@ -159,6 +159,8 @@ QJsonObject logIn(const QJsonObject& command) {
     record.password = command["password"].toString();
     if (!AccountInterface::loginAccount(account, result, record, "soak", true))
         return {{"code", qint64(result.getNumCode())}, {"text", result.message}};
+    // Until the host loads the new user's transfers, those of the former user go on.
+    std::this_thread::sleep_for(std::chrono::milliseconds(command["pauseMs"].toInt()));
     CloudDiskManager::instance()->initAccount(account);
     disk().haveAccountLogin();
     disk().loadListData();

@@ -87,6 +87,27 @@ TEST_F(FacadeTest, TinyFilesAreTransferredTogetherAndStoppedAlone) {
     }
 }
 
+// A tiny file grows while it is sent together with others. Its upload mustn't keep the others waiting.
+TEST_F(FacadeTest, ATinyFileThatBecomesLargeHoldsUpNoOthers) {
+    constexpr int Others = 12;
+    const auto arrived = [] {
+        const auto tasks = cache().book().all();
+        return std::count_if(tasks.begin(), tasks.end(),
+                             [](const auto& task) { return task->status == STATUS_UP_FINISH; });
+    };
+    uploadAll({put("before", "x")});  // leaves a connection open, which the tiny files need
+    ASSERT_TRUE(eventually([&] { return arrived() == 1; }));
+    QVector<QString> paths{put("film", "0")};
+    for (int i = 1; i < Others; i++) paths << put(QString::number(i), QByteArray::number(i));
+    service.before({"/upload/", "PUT"}, [&] { QFile::resize(path("film"), 6_MiB); });
+    std::atomic<bool> isAlone{false};
+    service.before({"/file/create"}, [&] { isAlone = eventually([&] { return arrived() == Others; }); });
+    uploadAll(paths);
+    EXPECT_TRUE(eventually([&] { return !cache().book().hasUnfinished(Direction::Up); }));
+    EXPECT_TRUE(isAlone) << "the others have waited";
+    EXPECT_EQ(service.read("film").size(), 6_MiB);
+}
+
 // The service takes no blank name, and a name that isn't UTF-8 can't be read. If the folder counted as uploaded, nobody
 // would notice that these files are missing.
 TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {

@@ -30,7 +30,7 @@ CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, c
 // a thread that mostly waits.
 //
 // tellEnd() is called once for each file, as soon as its result is known. `sent` is the local file's stamp from before it
-// was read. It is empty if the server doesn't have the bytes.
+// was read. It is empty if the server doesn't have the bytes, or if the file has changed since.
 struct QuickFile {
     QString url, path;
     qint64 size;

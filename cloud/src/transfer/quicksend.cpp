@@ -65,7 +65,8 @@ void quickSendAhead(const QVector<QuickFile>& files, int atATime,
         return isReady ? requestFor("PUT", file, {}, patienceMs) : std::nullopt;
     };
     const auto end = [&](int index, const std::optional<QByteArray>& answer) {
-        tellEnd(index, saysTaken(answer) ? stamps[index] : FileStamp());
+        const bool isCurrent = fileStamp(files[index].path) == stamps[index];
+        tellEnd(index, isCurrent && saysTaken(answer) ? stamps[index] : FileStamp());
     };
     exchangeTogether(files.size(), atATime, make, end);
 }

@@ -136,6 +136,18 @@ TEST_P(ClassicTransfersTest, AFileThatBecomesShorterMeanwhileIsSentAgain) {
     EXPECT_EQ(space().tree().size(), 1u);
 }
 
+TEST_P(ClassicTransfersTest, AnUploadCanGoOnAfterItsDiskWasTakenOut) {
+    const auto task = addShared(put("film.bin", bytes(16_MiB)));
+    service.before({"/upload/", "POST"}, [&] {
+        QThread::msleep(200);  // until the client has filled the connection's buffers
+        const QString away = task->getlocalPath() + ".away";
+        QFile::rename(task->getlocalPath(), away);
+        QFile::resize(away, 0);  // so that the rest can't be read
+    });
+    EXPECT_EQ(upload(task), result::FileMissing);
+    EXPECT_NE(task.staticCast<CloudFile>()->gettransferUrl(), "");
+}
+
 // Reading a large file for its digest takes minutes. If it is paused meanwhile, nothing may be sent.
 TEST_P(ClassicTransfersTest, AStopIsNoticedWhileAFileIsRead) {
     const QString path = put("large.bin", "x");

@@ -320,6 +320,8 @@ qint64 ClassicUpload::send() {
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
         if (m_isCut) reach(request.pos + sent);
         if (m_isCut && code == task::StopRequested && !isStopped()) code = TransferResult::NetworkFailure;
+        // If the file's disk was taken out, this upload can go on later.
+        if (code == result::FileChanged && !fileStamp(m_path).exists()) code = result::FileMissing;
         // If a program has made the file shorter, the service lacks some bytes. Then a new upload may begin. If this one
         // had finished, a new one would create a second file.
         QSharedPointer<CloudNetUploadInfo> state;

@@ -573,6 +573,7 @@ TEST_F(AccountTasks, ALogoutDoesntWaitForAPostToAGroup) {
 TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
     transfers.block();
     disk().refreshAccount("somebody");
+    EXPECT_EQ(cache().accountName(), Cloud::Account) << "the uploads need its real name";
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     disk().loadListData();
     EXPECT_EQ(taskCount(), 1);

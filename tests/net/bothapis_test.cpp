@@ -173,7 +173,7 @@ TEST_F(BothApis, AnEmptyFileArrivesEmpty) {
 
 // An interrupted transfer may create a client for its account after another user has logged in.
 TEST_F(BothApis, AShortAccountNameDoesntStandForTheCurrentAccount) {
-    const QString other = "li@mail.test";
+    const QString other = "li@m.test";
     service.addAccount(other, Cloud::Password);
     logIn(other);
     logIn();

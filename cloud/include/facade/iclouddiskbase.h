@@ -364,7 +364,7 @@ private:
     bool openLocalExistFile(CloudFile& task, const QString& dir);
     // Loads the account's tasks, unless they are loaded already. Returns null if the account is empty, or if a newer
     // login or logout has begun.
-    std::shared_ptr<const DiskSession> logIn(const QString& account);
+    std::shared_ptr<const DiskSession> logIn(const QString& name);
     bool logOut();
     void loadTasksOf(const QString& account, int userId);
     // Returns the id of the account whose tasks a page means by `userId`. Hosts can use numbers of their own: an id

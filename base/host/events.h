@@ -12,7 +12,7 @@ enum HostEvent : int {
 
     // The login has ended, and the user has to log in again. Payload: LoginExpiredNotice. Notify type: NotifyLogin.
     EventLoginExpired = 63,
-    // The service has refused a login's token. EventLoginExpired follows if the user has to log in. No payload.
+    // The service has refused the user's token. EventLoginExpired follows if the user has to log in. No payload.
     EventTokenInvalid = 194,
 
     // A message for the host's pages. Payload: QString with JSON. A line with the message's name, such as

@@ -530,7 +530,9 @@ TEST_F(BothApis, ALoginThatEndsIsRenewedForAllClients) {
 TEST_F(BothApis, OnlyTheCurrentUserIsAskedToLogInAgain) {
     std::atomic<int> asked{0};
     HostHooks hooks;
-    hooks.execNotify = [&](NotifyType, int event, void*) { asked += event == EventLoginExpired; };
+    hooks.execNotify = [&](NotifyType, int event, void*) {
+        asked += event == EventLoginExpired || event == EventTokenInvalid;
+    };
     installHostHooks(hooks);
     const auto client = pds();
     service.addAccount(Cloud::Account, "another password");

@@ -19,9 +19,9 @@ public:
     void store(const Record& record);
     void remove(const QString& loginName);
 
-    // Ends the login `used`, because the service has refused its token. The first call for a login also tells the host
-    // that its token is invalid, unless the user is logging out. Returns false if the account already has a newer
-    // login, which stays valid.
+    // Ends the login `used`, because the service has refused its token. If it is the current user's, the first call also
+    // tells the host that the token is invalid, unless the user is logging out. Returns false if the account already has
+    // a newer login, which stays valid.
     bool reject(const Record& used);
 
     // Tells the host that the user has to log in again.

@@ -42,7 +42,8 @@ bool LoginCache::reject(const Record& used) {
     if (!isFirst) return true;
     CLOUD_LOG(level::critical) << " token is invalid, the login has ended, account = "
                                << AccountDesensitization(used.userName);
-    ExecNotify(NotifyGeneral, EventTokenInvalid, nullptr);
+    // The event doesn't name the account, so the host would take it for the current one.
+    if (accounts->checkAccountNotChanged(used.userName)) ExecNotify(NotifyGeneral, EventTokenInvalid, nullptr);
     return true;
 }
 

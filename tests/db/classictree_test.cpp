@@ -146,7 +146,6 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
     NetConfigValues config;
     config.mailDomain = "mail.test";
     AccountNetConfig::instance()->set(config);
-    MailAccount::remember(5, "f@mail.test");  // an account whose name is the whole address
     {
         File file;
         ASSERT_TRUE(
@@ -155,19 +154,24 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
         ASSERT_TRUE(
             file.run("INSERT INTO CloudFile (pid, name, type) VALUES (-2,'anna@mail.test',100), "
                      "(-2,'b@mail.test@mail.test',100), (-2,'c@MAIL.TEST',100), (-2,'d@other.test',100), "
-                     "(1,'e@mail.test',106), (-2,'@mail.test',100), (-2,'f@mail.test',100)"));
+                     "(1,'e@mail.test',106), (-2,'@mail.test',100)"));
     }
     for (int start = 0; start < 2; ++start) {
         close();
-        EXPECT_EQ(tree().fetch({1, 2, 3, 4, 5, 6, 7}).size(), 7);
+        EXPECT_EQ(tree().fetch({1, 2, 3, 4, 5, 6}).size(), 6);
         EXPECT_EQ(answer("SELECT name FROM CloudFile ORDER BY id"),
-                  "anna;b;c@MAIL.TEST;d@other.test;e@mail.test;@mail.test;f@mail.test");
+                  "anna;b;c@MAIL.TEST;d@other.test;e@mail.test;@mail.test");
         EXPECT_EQ(answer("SELECT DISTINCT MD5, sharer, serverFilePath, totalRecord, status2, version FROM "
                          "CloudFile"),
                   "MD5,sharer,serverFilePath,-1,1,NULL");
         const std::string columns = answer("PRAGMA table_info(CloudFile)");
         EXPECT_EQ(std::count(columns.begin(), columns.end(), ';'), 38);
     }
+    // Another service may call its accounts by their whole address. "f" could be another account there.
+    MailAccount::remember(5, "f@mail.test");
+    ASSERT_TRUE(tree().run("INSERT INTO CloudFile (pid, name, type) VALUES (-2,'f@mail.test',100)"));
+    close();
+    EXPECT_EQ(tree().fetch(7)->getname(), "f@mail.test");
     AccountNetConfig::instance()->set({});
 }
 

@@ -101,15 +101,12 @@ void CloudDb::compatibleOldData() {
     const QString domain = AccountNetConfig::instance()->values().mailDomain;
     if (domain.isEmpty()) return;
     const QString suffix = '@' + domain;
-    QVector<int> old;
-    SqlQuery rows(db());
-    rows.run("SELECT id, name FROM CloudFile WHERE pid=? AND name LIKE ? AND instr(name, ?) > 1", treeRoot,
-             '%' + suffix, suffix);
-    while (rows.next())
-        // If the service itself calls the account by its whole address, the shorter name may be another account's.
-        if (MailAccount::find(rows.stringValue(1)).id == -1) old << rows.intValue(0);
-    for (const int id : qAsConst(old))
-        run("UPDATE CloudFile SET name=substr(name, 1, instr(name, ?) - 1) WHERE id=?", suffix, id);
+    // If the service itself calls accounts by their whole address, the shorter name may be another account's.
+    for (const MailAccount& known : MailAccount::all())
+        if (known.account.endsWith(suffix)) return;
+    run("UPDATE CloudFile SET name=substr(name, 1, instr(name, ?) - 1) "
+        "WHERE pid=? AND name LIKE ? AND instr(name, ?) > 1",
+        suffix, treeRoot, '%' + suffix, suffix);
 }
 
 void CloudDb::tableAndField(int field, QString& column) {

@@ -7,12 +7,12 @@
 
 class SafeBoxTransfers : public FacadeTest {
 protected:
-    void open() {
+    void open(const QString& account = Cloud::Account) {
         const QString session = service.openSafeBox();
         // The host may have passed the session to the classic façade first. The disk façade must still let failed
         // uploads go on.
         CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, session, {}, 0);
-        disk().h5SetSafeBoxSession(Cloud::Account, session, {}, 0);
+        disk().h5SetSafeBoxSession(account, session, {}, 0);
     }
     void upload(QVector<QString> paths) {
         QVector<QString> results;
@@ -36,6 +36,7 @@ TEST_F(SafeBoxTransfers, ALogoutShutsItUntilItIsOpenedAgain) {
     for (const bool endsLogin : {false, true}) {
         const QString name = endsLogin ? "of the login" : "of the transfers alone";
         SCOPED_TRACE(name.toStdString());
+        const QString account = endsLogin ? QString("+86 ") + Cloud::Account : Cloud::Account;  // as the user types it
         open();
         service.slow(1 << 20);
         upload({put(name, QByteArray(24 << 20, 'x') + name.toUtf8())});
@@ -48,7 +49,7 @@ TEST_F(SafeBoxTransfers, ALogoutShutsItUntilItIsOpenedAgain) {
         if (endsLogin) {
             const QVector<RouterAddr> routes = accounts.getRoutes(Cloud::Account);
             accounts.deleteLoginAccount(Cloud::Account, true);
-            logIn();
+            logIn(account);
             accounts.setRoutes(Cloud::Account, routes);
         }
 
@@ -61,7 +62,7 @@ TEST_F(SafeBoxTransfers, ALogoutShutsItUntilItIsOpenedAgain) {
         EXPECT_EQ(look(), ClosedToClassic);
         EXPECT_EQ(service.requests("/file/"), 0);
 
-        open();
+        open(account);
         EXPECT_TRUE(eventually(isDone));
         EXPECT_TRUE(service.safeBox().has(name));
     }

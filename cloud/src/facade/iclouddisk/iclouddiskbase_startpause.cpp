@@ -6,6 +6,7 @@
 
 #include "../requests/commandtasks.h"
 #include "../requests/session.h"
+#include "account/accountmanager.h"
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/cloudcache.h"
@@ -74,7 +75,8 @@ void commands::openSafeBox(const QString& account, int businessType, const QStri
 void commands::goOnInSafeBox(const QString& account) {
     if (CloudCache::isInstanceExist()) CloudCache::instance()->entries().book().hasLoggedIn();
     const Sessions::Held session = diskSessions().holdForClick();
-    if (!session || session->account != account) return;
+    // The account may be given by what the user typed to log in.
+    if (!session || !AccountManager::instance()->checkAccountNotChanged(account)) return;
     forgetResults(rootFolders(
         filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; })));
     cache().book().hasLoggedIn();

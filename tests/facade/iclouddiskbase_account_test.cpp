@@ -579,6 +579,16 @@ TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
     EXPECT_EQ(taskCount(), 1);
 }
 
+TEST_F(AccountTasks, AHostMayLoadTheListsBeforeTheFirstLogin) {
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);
+    SettingsSingleton::instance()->setValue("knownAccounts", {});
+    disk().refreshAccount(Cloud::Account);
+    EXPECT_EQ(disk().getCurrentAccount(), Cloud::Account);
+    logIn();
+    EXPECT_EQ(uploadAll({put("a.txt", "text")}), 0);
+}
+
 // While the logout waits, the workers may take all keys off the queues without getting a run. So the login has to queue
 // the tasks again.
 TEST_F(AccountTasks, ALoginDuringALogoutOfTheSameAccountLetsAllGoOn) {

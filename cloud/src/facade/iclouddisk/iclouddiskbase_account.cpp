@@ -150,8 +150,10 @@ static bool areOf(const DiskSession& session, const TaskStore& tasks) {
 std::shared_ptr<const DiskSession> ICloudDiskBase::logIn(const QString& name) {
     // The host may have a name of its own for the current account, but only the real one is good for requests.
     const AccountManager& accounts = *AccountManager::instance();
-    const bool isCurrent = !name.isEmpty() && accounts.userIdOf(name) == accounts.getCurrentUserID();
-    const QString account = isCurrent ? accounts.getCurrentAccount() : name;
+    const QString current = accounts.getCurrentAccount();
+    const bool isOwnName =
+        !name.isEmpty() && !current.isEmpty() && accounts.userIdOf(name) == accounts.getCurrentUserID();
+    const QString account = isOwnName ? current : name;
     if (account.isEmpty()) {
         QMutexLocker lock(&m_textLock);
         m_account.clear();

@@ -75,8 +75,9 @@ void commands::openSafeBox(const QString& account, int businessType, const QStri
 void commands::goOnInSafeBox(const QString& account) {
     if (CloudCache::isInstanceExist()) CloudCache::instance()->entries().book().hasLoggedIn();
     const Sessions::Held session = diskSessions().holdForClick();
-    // The account may be given by what the user typed to log in.
-    if (!session || !AccountManager::instance()->checkAccountNotChanged(account)) return;
+    if (!session) return;
+    // The host may give the current account by what the user typed to log in.
+    if (session->account != account && !AccountManager::instance()->checkAccountNotChanged(account)) return;
     forgetResults(rootFolders(
         filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; })));
     cache().book().hasLoggedIn();

@@ -156,8 +156,10 @@ TEST_F(UploadTest, AFilmKeepsItsPlaceWhenItsAddressesExpire) {
     SendTurns& turns = SendTurns::ofProcess();
     const char others[2]{};
     const qint64 now = steadyMs();
-    for (qint64 ms = 0; ms < 30'000; ms += 250)  // for so long, they fill the line
-        for (const char& each : others) turns.maySend(&each, now + 2000, 1, 1_GiB, {1, 1000, 10, 100 * ms}, now + ms);
+    bool areAllSending = true;
+    for (qint64 ms = 0; areAllSending || ms < 60'000;
+         ms += 250)  // until they take turns, and nothing is decided anew soon
+        for (const char& each : others) areAllSending = turns.maySend(&each, now + 2000, 1, 1_GiB - ms, 10, now + ms);
     const QDeadlineTimer soon(20'000);
     EXPECT_EQ(upload(task), 0);
     EXPECT_FALSE(soon.hasExpired());

@@ -99,9 +99,11 @@ TEST(Upload, ShowsHowMuchOfALargePartHasBeenSent) {
 class OtherUploads {
 public:
     OtherUploads() {
+        // The time runs ahead, so that nothing is decided anew during the test.
         const qint64 now = steadyMs();
-        for (qint64 ms = 0; ms < 30'000; ms += 250)
-            for (const char& id : m_ids) m_turns.maySend(&id, 1, 1, 1_GiB, {1, 1000, 10, 100 * ms}, now + ms);
+        bool areAllSending = true;
+        for (qint64 ms = 0; areAllSending || ms < 60'000; ms += 250)
+            for (const char& id : m_ids) areAllSending = m_turns.maySend(&id, 1, 1, 1_GiB - ms, 10, now + ms);
     }
     ~OtherUploads() {
         for (const char& id : m_ids) m_turns.leave(&id);

@@ -216,7 +216,7 @@ void FileUploader::takeTurn() {
     // Small files and parts don't wait for a turn.
     const bool isNext = m_part.size <= largestQuickSend ||
                         SendTurns::ofProcess().maySend(this, m_begunAt, m_stamp->size, m_part.size - arrived(),
-                                                       connection().flight(), steadyMs());
+                                                       connection().flight().shortestMs, steadyMs());
     // Some servers and gateways end each request after a certain time. This may be one of them if an earlier attempt
     // has failed. If the upload has waited long, little of that time is left. So it begins a new request
     // when its turn comes.
@@ -255,7 +255,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 }
 
 int FileUploader::onAttemptEnded(End end) {
-    SendTurns::ofProcess().interrupt(this);
+    if (end != End::Complete) SendTurns::ofProcess().interrupt(this);
     if (end != End::Again) m_wasEnded = true;
     if (!m_isItsTurn) forgetRetries();  // while it waits for its turn, any number of attempts may fail
     if (end == End::Complete || shouldStop()) return TransferResult::Success;

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <QDir>
+#include <QScopeGuard>
 #include <atomic>
 #include <optional>
 
@@ -50,14 +51,16 @@ void Transfers::startHeld() {
 // before it returns. Meanwhile this thread carries out the commands of other terminals. These change members of this
 // object, so `request` must not touch them.
 void Transfers::await(const std::function<int()>& request, const QString& about) {
-    int code = net::Success;
+    int code = net::Failed;
     std::atomic<bool> isOver{false};
     bool isStopped = false, isChanged = false;
     ThreadPool library(0, 1, 0, "request");  // it doesn't block this thread, even if the system refuses new threads
     library.enqueue([&] {
+        const auto end = qScopeGuard([&] {  // runs also if the request throws, for example because memory is short
+            isOver = true;
+            m_place.wake();
+        });
         code = request();
-        isOver = true;
-        m_place.wake();
     });
     const auto obey = [&](const QStringList& words) {
         watch(m_findMade());

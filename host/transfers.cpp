@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <optional>
 #include <system_error>
+#include <thread>
 
 #include "base/async/asynop.h"
 #include "base/async/processend.h"
@@ -32,11 +33,11 @@ constexpr int MostReasons = 10;     // how many failed files of a folder are pri
 bool hasRoomForMore() {
     constexpr int FewFiles = 8;
     try {
-        const auto files = std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
         std::thread([] {}).join();
+        const auto files = std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
         return files + FewFiles <= sysconf(_SC_OPEN_MAX);
-    } catch (const std::system_error&) {
-        return false;
+    } catch (const std::system_error& error) {
+        return error.code() == std::errc::no_such_file_or_directory;  // this system doesn't show /proc
     }
 }
 

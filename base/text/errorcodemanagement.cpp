@@ -112,9 +112,8 @@ const Meaning meanings[] = {
      Kind::OfMachine,
      {NoPermission}},
     // Also if the library's own data can't be written, such as the list of transfers.
-    {QT_TRANSLATE_NOOP(
-         "CloudError",
-         "The local disk can't be written to. Is it full, or this program's data folder write-protected?"),
+    {QT_TRANSLATE_NOOP("CloudError",
+                       "A local disk can't be written to. Is it full, or this program's data folder write-protected?"),
      Tries,
      Kind::Other,
      {DiskWriteFailed}},

@@ -35,7 +35,7 @@ protected:
 
 // Each of them logs in while files of the others are on their way.
 TEST_F(ManyUsers, EachCloudGetsOnlyWhatItsOwnerHasUploaded) {
-    const QStringList names{"li", "li@m.test", "Li@m.test"};
+    const QStringList names{"li7", "li7@m.test", "Li7@m.test"};
     for (const QString& name : names) service.addAccount(name, Cloud::Password);
     service.slow(20'000);
     for (int round = 0; round < 6; ++round) {

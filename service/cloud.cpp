@@ -204,7 +204,11 @@ void Cloud::slow(qint64 bytesPerSecond, const Requests& requests) {
 }
 void Cloud::answerRangeWithWholeFile(const Requests& requests) { m_running->add(Rule::Kind::IgnoreRange, requests); }
 int Cloud::connectionsEnded() const { return m_running->backend.faults.connectionsEnded(); }
-void Cloud::clearFaults() { m_running->backend.faults.clear(); }
+void Cloud::agreeLate(int milliseconds) { m_running->backend.spaces.clock.setLag(milliseconds); }
+void Cloud::clearFaults() {
+    agreeLate(0);
+    m_running->backend.faults.clear();
+}
 void Cloud::dropConnections() { m_running->server.dropConnections(); }
 
 int Cloud::requests(const QString& path) const {

@@ -135,6 +135,9 @@ public:
     void changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests);
     // Does the work of a batch request, but leaves the nth file out of the answer. The first file is 1.
     void leaveOut(int nth, const Requests& requests);
+    // Plays a service whose computers learn of new folders late: for this time after a folder was created, requests that
+    // name it are refused, as if it didn't exist. Only the list of the folder above shows it.
+    void agreeLate(int milliseconds);
     void forgetUploads();                        // drops all unfinished uploads of Cloud::Account
     void damage(const Requests& requests = {});  // changes one byte of a download
     // End a connection after this many bytes: by closing it, by a reset, or by sending and reading nothing more until

@@ -16,9 +16,13 @@ class Clock {
 public:
     QDateTime now() const { return localNow().addSecs(m_ahead); }
     void set(qint64 secondsAhead) { m_ahead = secondsAhead; }
+    // How long some of the service's computers don't know a new folder.
+    void setLag(int milliseconds) { m_lagMs = milliseconds; }
+    bool isUnknown(const QDateTime& created) const { return m_lagMs > 0 && created.addMSecs(m_lagMs) > now(); }
 
 private:
     std::atomic<qint64> m_ahead{0};
+    std::atomic<int> m_lagMs{0};
 };
 
 }  // namespace cloudservice

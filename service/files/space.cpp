@@ -42,6 +42,7 @@ Node Space::get(const QString& id) const {
 Node Space::getFolder(const QString& id) const {
     const Node node = get(id);
     if (!node.isFolder) throw Refusal{Problem::NotFound, id + " is no folder"};
+    if (id != Root && m_clock.isUnknown(node.created)) throw Refusal{Problem::NotFound, id + " isn't known here yet"};
     return node;
 }
 

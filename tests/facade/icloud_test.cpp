@@ -111,6 +111,24 @@ TEST_F(ClassicFacade, AFolderIsUploadedAndComesBackThroughCutConnections) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
+// Some of the service's computers learn of new folders late, and refuse requests that name them.
+TEST_F(ClassicFacade, NewFoldersAreCreatedOnceAndNeverComeBackEmpty) {
+    makeFolder(6);
+    NetClient::setPausePercent(10);
+    service.agreeLate(300);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+
+    service.drive().makeOlder("a", 3600);
+    service.agreeLate(600'000);
+    EXPECT_NE(download({"a"}), 0);
+    service.clearFaults();
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
 TEST_F(ClassicFacade, AFolderThatArrivesOnlyInPartIsReportedAsFailed) {
     for (const char* name : {"a/there", "a/b/missing"}) service.put(name, "text");
     service.fail(503, {"ICatalog", {}, 2, Requests::Always});

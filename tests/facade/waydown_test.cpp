@@ -387,6 +387,26 @@ TEST_F(WayDown, AFolderThatIsRemovedBeforeItIsListedFailsNothing) {
     EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
 }
 
+// Some of the service's computers learn of new folders late, and say until then that these don't exist.
+TEST_F(WayDown, ANewFolderArrivesWholeOrFails) {
+    NetClient::setPausePercent(100);
+    service.put("a/folder/file", "text");
+    service.drive().makeOlder("a", 3600);
+    const auto download = [&] {
+        EXPECT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+        const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
+        EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
+        return root->error.loadAcquire();
+    };
+    service.agreeLate(600'000);
+    EXPECT_NE(download(), 0);
+    service.agreeLate(0);
+    service.put("a/new/file", "text");
+    service.agreeLate(1000);
+    EXPECT_EQ(download(), 0);
+    EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
 TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansIsDownloadedOnce) {
     service.put("a/file", "text");
     service.put("a/folder/file", "text");

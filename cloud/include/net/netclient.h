@@ -38,6 +38,10 @@ public:
     // this for its own answers.
     void checkError(qint64 code);
 
+    // Call this when the service has created a folder. Some of its computers learn of it late, and say until then that it
+    // doesn't exist. So send() repeats requests that name the folder, for up to ten seconds after this call.
+    static void noteNewFolder(const QString& id);
+
     // Changes all pauses between tries to this percentage of their usual length. For tests.
     static void setPausePercent(int percent);
     static void pause(int milliseconds);

@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QQueue>
 #include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QThread>
@@ -14,8 +15,10 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
+#include "base/async/guarded.h"
 #include "base/http/chttpbase2.h"
 #include "base/refused.h"
+#include "base/steadyms.h"
 #include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/classic/xmlbody.h"
@@ -23,6 +26,7 @@
 #include "net/pagerelay.h"
 #include "net/patience.h"
 #include "net/serviceclock.h"
+#include "platform/lasting.h"
 
 namespace {
 constexpr int PhoneNumberSize = 11;
@@ -261,6 +265,28 @@ static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
     return !reply.answered || type.retriesServiceCodes;
 }
 
+struct NewFolder {
+    QByteArray id;
+    qint64 end;  // the time from which it isn't new any more
+};
+static Guarded<QQueue<NewFolder>>& newFolders() { return lasting<newFolders>(); }
+
+void NetClient::noteNewFolder(const QString& id) {
+    constexpr int MsUntilKnown = 10'000;
+    if (id.isEmpty()) return;
+    const qint64 now = steadyMs();
+    const auto folders = newFolders().hold();
+    while (!folders->isEmpty() && folders->head().end <= now) folders->dequeue();
+    folders->enqueue({id.toUtf8(), now + pauseTime(MsUntilKnown).count()});
+}
+
+static bool namesNewFolder(const QByteArray& body) {
+    const auto folders = newFolders().hold();
+    return std::any_of(folders->begin(), folders->end(), [&body, now = steadyMs()](const NewFolder& folder) {
+        return folder.end > now && body.contains(folder.id);
+    });
+}
+
 qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     const Patience* const patience = Patience::ofThread();
     const bool isPatient = patience && patience->tries() > 1 && type.mayRepeat;
@@ -288,6 +314,12 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         // token.
         if (lostLogin && !wasSentAgain && (refreshAccount() || login() == net::Success)) {
             wasSentAgain = true;
+            continue;
+        }
+        const bool isMissing = reply.code == result::ParentMissing || reply.code == result::UnknownToClassic;
+        if (isMissing && namesNewFolder(exchange.body)) {
+            if (isOver()) return reply.code = net::StopRequested;
+            pause(300);
             continue;
         }
         if (call.isOnce && exchange.mayHaveArrived) break;

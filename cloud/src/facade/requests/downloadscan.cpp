@@ -50,12 +50,15 @@ public:
     }
 
 private:
-    // Lists all folders once more if the service has counted more files than were found. Somebody may have moved files
-    // meanwhile into a folder that was listed before.
+    // Lists all folders once more if one couldn't be opened, or if the service has counted more files than were found.
+    // Somebody may have moved files meanwhile into a folder that was listed before. Or some of the service's computers
+    // don't know a new folder yet, so this waits a little.
     qint64 listAll() {
+        constexpr int MsUntilKnown = 2000;
         m_folders.enqueue(m_root);
         if (const qint64 code = listQueued(); code != task::Ok) return code;
-        if (m_root->scanFileCount >= m_root->totalFileCount) return task::Ok;
+        if (m_denied.isEmpty() && m_root->scanFileCount >= m_root->totalFileCount) return task::Ok;
+        NetClient::pause(MsUntilKnown);
         m_folders.swap(m_done);
         return listQueued();
     }
@@ -68,10 +71,19 @@ private:
             qint64 code = list(folder);
             if (code == task::Ok) code = takePutOff(folder);
             pages::resetLists();
-            const bool isGone = code == task::ParentMissing && folder != m_root;  // it was just deleted
-            if (code == task::Ok || isGone) {
+            if (code == task::Ok) {
                 m_done.enqueue(folder);
                 continue;
+            }
+            if (code == task::ParentMissing && folder != m_root) {
+                const QString sid = folder->getsid();
+                if (!m_denied.contains(sid)) {  // probably just deleted. If not, the next list has it again
+                    m_denied.insert(sid);
+                    m_listed.remove(sid);
+                    m_root->scanDirCount.fetchAndSubOrdered(1);
+                    continue;
+                }
+                code = task::FolderNotDownloaded;
             }
             CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
                                        << ", err = " << code << ", directory refresh failure.";
@@ -362,6 +374,7 @@ private:
     QQueue<QSharedPointer<CloudFolder>> m_folders, m_done;  // folders to be listed; listed folders
     Files m_added;                                          // new tasks without a row
     std::future<bool> m_stored;                             // result of the latest store(): whether it wrote all rows
+    QSet<QString> m_denied;                                 // sids of listed folders that the service said don't exist
     QSet<QString> m_listed;                                 // sids of everything found, and of m_root
     // Change times of the first and the last file of the latest page, for lookAgain().
     QDateTime m_begun, m_reached;

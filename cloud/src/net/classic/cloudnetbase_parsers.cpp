@@ -150,6 +150,7 @@ qint64 CloudNetBase::parserCreateDirResult(const QDomElement& root, QSharedPoint
             created = read.staticCast<CloudFolder>();
     }
     if (!created) return net::Failed;
+    noteNewFolder(created->getsid());
     created->businessType = m_businessType;
     folder = created;
     return net::Success;

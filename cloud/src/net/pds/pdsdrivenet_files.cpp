@@ -140,6 +140,7 @@ qint64 PdsDriveNet::createCatalog(const CloudNetUploadRequestPDSParam& request, 
     if (refuseRename) body["fileRenameMode"] = "refuse";
     return sendGood(CreateFolder,
                     inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+                        noteNewFolder(reply.data["fileId"].toString());
                         return pds::readCreated(pds::NewNode::Folder, reply.data, response);
                     }));
 }

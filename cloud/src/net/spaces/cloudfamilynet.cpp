@@ -171,6 +171,7 @@ qint64 CloudFamilyNet::createFolder(const opCloudContentReq& request, CloudFolde
             CLOUD_LOG_BAR(level::critical, "FAMILY", "CreateCatalog") << " Node of \"catalogID\" is isEmpty.";
             return net::Failed;
         }
+        noteNewFolder(id);
         folder.setsid(id);
         folder.setname(made["catalogName"].toString());
         folder.setcreateTime(spaces::time(made["createTime"]));
@@ -194,6 +195,7 @@ qint64 CloudFamilyNet::createAlbum(const opCloudContentReq& request, CloudFolder
             CLOUD_LOG_BAR(level::critical, "FAMILY", "CreateCatalog") << " Node of \"photoID\" is isEmpty.";
             return net::Failed;
         }
+        noteNewFolder(id);
         folder.setsid(id);
         folder.setname(request.newCatalogName);
         folder.type = family::Album;

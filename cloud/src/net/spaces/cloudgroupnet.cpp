@@ -252,6 +252,7 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
             CLOUD_LOG(level::warning) << " createCatalog v2 path missing: data.path and request.path both "
                                          "empty, book keeping left blank";
         }
+        noteNewFolder(id);
         folder->setsid(id);
         folder->setname(made["catalogName"].toString());
         folder->setpsid(isInRoot ? request.cloudID : request.parentCatalogID);

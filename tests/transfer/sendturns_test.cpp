@@ -212,6 +212,7 @@ TEST(SendTurns, KeepTheirOrderWhenTheLineComesBack) {
     for (const char& each : uploads) turns.interrupt(&each);
     now += 2000;
     for (int number = 19; number > 0; --number) EXPECT_FALSE(isNext(number, now++)) << number;
+    EXPECT_TRUE(isNext(1, now + 20'000)) << "although the first one can't connect";
     EXPECT_TRUE(isNext(0, now));
 }
 

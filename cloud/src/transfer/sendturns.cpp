@@ -12,6 +12,7 @@ constexpr double FastLine = 2000;      // in bytes per millisecond. A faster lin
 constexpr qint64 FarAwayMs = 200;      // so long is the shortest round trip to a server that is far away
 // When the uploads before it lack only this many bytes, the next one may begin. So the line stays busy.
 constexpr qint64 AlmostDone = 1'000'000;
+constexpr qint64 StuckMs = 15'000;  // an upload that hasn't moved for so long holds up no other
 }  // namespace
 
 SendTurns& SendTurns::ofProcess() { return lasting<ofProcess>(); }
@@ -23,15 +24,17 @@ bool SendTurns::maySend(const void* id, qint64 begunAt, qint64 fileSize, qint64 
         // The parts of a file have the same begunAt. They keep the order in which they came.
         const auto later = std::find_if(m_uploads.begin(), m_uploads.end(),
                                         [&](const Upload& each) { return each.begunAt > begunAt; });
-        m_uploads.insert(later, {id, begunAt, fileSize, left, roundTripMs});
+        m_uploads.insert(later, {id, begunAt, fileSize, left, roundTripMs, nowMs});
     }
     const auto upload = find(id);
     upload->roundTripMs = roundTripMs;
+    if (left < upload->left) upload->movedAt = nowMs;
     m_moved += std::max<qint64>(std::exchange(upload->left, left) - left, 0);
     if (nowMs - m_since >= MeasureMs) measure(nowMs);
 
     qint64 before = 0;
-    for (auto each = m_uploads.begin(); each != upload; ++each) before += each->left;
+    for (auto each = m_uploads.begin(); each != upload; ++each)
+        if (nowMs - each->movedAt < StuckMs) before += each->left;
     // The smallest file may always send. Otherwise a document would have to wait for a whole film.
     const auto smallest = std::min_element(m_uploads.begin(), m_uploads.end(),
                                            [](const Upload& a, const Upload& b) { return a.fileSize < b.fileSize; });

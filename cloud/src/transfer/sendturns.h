@@ -31,6 +31,7 @@ private:
     struct Upload {
         const void* id;
         qint64 begunAt, fileSize, left, roundTripMs;
+        qint64 movedAt;  // when the server last received some of its bytes
         bool isSending = false;
     };
     // The caller of these functions holds m_mutex.

@@ -129,6 +129,7 @@ TEST(SendTurns, LetALineThatIsOftenCutBringFiles) {
         {"a film in parts, in a train", {6, 5 * MB, 6, true}, {1000, 5, 15'000, 0, 0, Never, 20}, 45},
         {"two whole files at a time, in a train", {4, 12 * MB, 2}, {1000, 20, 15'000}, 48},
         {"pictures", {40, 3 * MB, 20}, {360, 50, 60'000}, 333},
+        {"pictures, in a train, on a line that is nearly fast", {60, 3 * MB, 20}, {1900, 20, 25'000}, 95},
         {"pictures, far away", {40, 3 * MB, 20}, {360, 150, 60'000}, 333},
         {"pictures, and the server ends requests after a minute",
          {40, 5 * MB, 20},

@@ -74,7 +74,8 @@ void SendTurns::measure(qint64 nowMs) {
         // A single slow measurement isn't enough: when another program begins to send, it takes most of the line at first.
         const bool isSlow = speed / double(sending) < 1.8 * m_speedOfAll / m_all;
         const bool areBad = std::exchange(m_wasSlow, isSlow) && isSlow;
-        m_takeTurns = !areBad && speed < FastLine && nowMs < m_decidedUntil;
+        // The speed varies. So turns only end at a higher speed than the one up to which they begin.
+        m_takeTurns = !areBad && speed < 1.5 * FastLine && nowMs < m_decidedUntil;
         if (areBad) m_decidedUntil = nowMs + DecisionMs;
     } else {
         const double before = std::exchange(m_speedOfAll, speed);

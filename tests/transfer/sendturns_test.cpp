@@ -158,6 +158,8 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
         {"each connection is slow, and few bytes queue",
          {64, 3 * MB, 8, false, 100},
          {12'000, 50, Never, 0, 0, Never, 50}},
+        {"each connection gets a fifth of the line", {130, 3 * MB, 12, false, 380}, {1900, 50}},
+        {"each connection gets a tenth of the line", {130, 3 * MB, 20, false, 190}, {1900, 50}, {}, 1.25},
         {"each connection is slow, the line is weak at first",
          {300, 3 * MB, 20, false, 100},
          {12'000, 50, Never, 0, 60'000},

@@ -6,7 +6,7 @@
 // one or two uploads send. The others wait for their turn, and send just enough to keep their connections alive.
 //
 // Whether the line is slow is tried out each minute: one or two uploads send for some seconds. If all together were much
-// faster, all go on together.
+// faster, all go on together, or as many as fill the line.
 //
 // Any thread may call the functions.
 #include <QtGlobal>
@@ -41,9 +41,11 @@ private:
     std::mutex m_mutex;               // guards everything below
     std::vector<Upload> m_uploads;    // in the order in which they began
     bool m_takeTurns = false;         // false: all may send
+    int m_most = 1;                   // how many may send during turns; maySend() has exceptions
     qint64 m_decidedUntil = 0;        // then it is tried again whether turns are good
     double m_speedOfAll = 0;          // in bytes per millisecond, when all could send; 0: not to be compared
     int m_all = 1;                    // how many uploads had that speed together
+    double m_speedOfEach = 0;         // of each upload, when m_most was last raised
     bool m_wasSlow = false;           // the last measurement was slower than that
     bool m_wasCut = false;            // an upload was interrupted while it sent, since turns last began
     qint64 m_since = 0, m_moved = 0;  // the running measurement: when it began, and how many bytes have arrived since

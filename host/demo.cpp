@@ -240,7 +240,7 @@ void tellStory(Cloud& service) {
         holdBack(service);
         Call({"start"}).finish();
         put.watch(cloudcore::UploadList, 75);
-        terminal::print({"", "# The program is killed in the middle. The same command goes on from there."});
+        terminal::print({"# Killed.", "", "# The same command goes on from there."});
     }
     {
         Call put({"put", "Holiday"});

@@ -470,8 +470,13 @@ QJsonObject rowsLeft(const QJsonObject&) {
     const auto keepAll = [](const CloudFileBasePtr&) { return true; };
     for (const CloudFileBasePtr& task : CloudDiskDb::instance()->getDownUpTaskList(user(), keepAll, false))
         rows.append(describe(task));
-    for (const CloudFileBasePtr& task : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
-        rows.append(describe(task, MountedEntry));
+    for (const CloudFileBasePtr& task : CloudDiskDb::instance()->getMountDownUpTaskList(user())) {
+        // The service may store a file although its upload was stopped after the last byte. So this row stays: if the
+        // user uploads the file again, there will be no second copy.
+        const bool mayHaveArrived = task->status == STATUS_UP_STOP && task->getplsid().isEmpty() &&
+                                    task->nodeType == NodeFile && task->currentSize >= task->size;
+        if (!mayHaveArrived) rows.append(describe(task, MountedEntry));
+    }
     const int id = classicUser();
     for (const int row : tree().uploadList(id) + tree().downloadList(id) + tree().finishList(id))
         if (const CloudFileBasePtr task = tree().at(row)) rows.append(describe(task, ClassicEntry));

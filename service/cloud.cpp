@@ -187,6 +187,11 @@ void Cloud::leaveOut(int nth, const Requests& requests) {
 void Cloud::forgetUploads() {
     for (const auto& upload : m_running->backend.uploads.of(Account)) m_running->backend.uploads.drop(upload.id);
 }
+bool Cloud::isSent(const QString& account, const QString& name) const {
+    const QVector<cloudservice::Upload> uploads = m_running->backend.uploads.of(account);
+    return std::any_of(uploads.begin(), uploads.end(),
+                       [&](const auto& upload) { return upload.askedName == name && upload.isComplete(); });
+}
 void Cloud::damage(const Requests& requests) {
     m_running->change(requests, [](Response& response) {
         if (response.content)

@@ -138,7 +138,9 @@ public:
     // Plays a service whose computers learn of new folders late: for this time after a folder was created, requests that
     // name it are refused, as if it didn't exist. Only the list of the folder above shows it.
     void agreeLate(int milliseconds);
-    void forgetUploads();                        // drops all unfinished uploads of Cloud::Account
+    void forgetUploads();  // drops all unfinished uploads of Cloud::Account
+    // Returns whether an upload with this file name has all its bytes, and only has to be reported as complete.
+    bool isSent(const QString& account, const QString& name) const;
     void damage(const Requests& requests = {});  // changes one byte of a download
     // End a connection after this many bytes: by closing it, by a reset, or by sending and reading nothing more until
     // the client gives up. The bytes are counted over all affected requests.

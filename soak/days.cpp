@@ -257,7 +257,11 @@ void Game::Days::choose() {
 void Game::Days::expectRelative() {
     const QString path = m_name + '/' + m_random.of(Names);
     note("a relative will write " + path);
-    const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
+    const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits, &service = m_game.m_service,
+                       account = accountName(m_wish->account)]() mutable {
+        // The library looks whether somebody else has written the file, and then reports its upload as complete. Nobody
+        // can protect what is written between these two requests.
+        if (service.isSent(account, QFileInfo(path).fileName())) return;
         drive.put(path, 1000, text);
         // Ask after put() which version it has replaced. Before put(), the upload could still write another one.
         const std::string former = drive.former(path);

@@ -730,7 +730,10 @@ TEST_P(LostAnswers, AFileThatIsStoppedInTimeByItsIdLeavesNothing) {
     }));
     const CloudFileBasePtr task = tasks().book().uploadsOf(path("file")).value(0);
     disk().stop(QVector<int>{task->id}, 1, false);
-    EXPECT_TRUE(eventually([&] { return !tasks().at(task->getlsid()); }));
+    // The row goes last, in the background. So wait for that, too, before the database is destroyed.
+    EXPECT_TRUE(eventually([&] {
+        return !tasks().at(task->getlsid()) && CloudDiskDb::instance()->getDownUpTaskList(user(), {}, false).isEmpty();
+    }));
     const auto requests = service.seen("IUploadAndDownload");
     const auto deletes = [](const Cloud::Seen& request) { return request.body.contains("<delUploadTask>"); };
     EXPECT_EQ(std::any_of(requests.begin(), requests.end(), deletes), GetParam() >= Target::OldFamily);

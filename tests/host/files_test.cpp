@@ -36,6 +36,13 @@ struct HostFiles : HostAtWork {
         EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     }
 
+    // Begins this "put" over a slow line, and waits until the list shows its upload.
+    bool beginSlowly(QProcess& process, const QStringList& put) {
+        service.slow(100 << 10);
+        start(process, put, config);
+        return awaitInList("uploading");
+    }
+
     // Waits until the command "tasks" in another terminal prints `said`.
     bool awaitInList(const QString& said) {
         for (int tries = 0; tries < 1200; ++tries) {
@@ -230,11 +237,9 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
 }
 
 TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
-    service.slow(100 << 10);
     write("film", noise(60_MiB));
     QProcess process;
-    start(process, {"put", "film"}, config);
-    ASSERT_TRUE(awaitInList("uploading"));
+    ASSERT_TRUE(beginSlowly(process, {"put", "film"}));
     EXPECT_EQ(host({"put", "service.json"}).code, Failure::General) << "one process at a time";
     EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
     succeed({"pause", "film"}, "film");
@@ -254,11 +259,9 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
 }
 
 TEST_F(HostFiles, ControlCAfterAPauseNamesTheCommandThatGoesOn) {
-    service.slow(100 << 10);
     write("film", noise(20_MiB));
     QProcess process;
-    start(process, {"put", "film"}, config);
-    ASSERT_TRUE(awaitInList("uploading"));
+    ASSERT_TRUE(beginSlowly(process, {"put", "film"}));
     succeed({"pause"});
     kill(pid_t(process.processId()), SIGINT);
     EXPECT_EQ(finish(process).problems.toStdString(), "Interrupted. \"./run host start\" goes on from here.\n");
@@ -282,12 +285,11 @@ TEST_F(HostFiles, TheUserLearnsThatTooFewFilesMayBeOpen) {
 
 // "tasks" may only succeed if all files have arrived, so that "cloud-host tasks && rm -r source" is safe.
 TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
-    service.slow(100 << 10);
     write("2", noise(60_MiB, 2));
     write("1", noise(60_MiB, 1));
     QProcess process;
-    start(process, {"put", "2", "1", "/"}, config);  // file "2" gets the task number 1, and file "1" the number 2
-    ASSERT_TRUE(awaitInList("uploading"));
+    ASSERT_TRUE(
+        beginSlowly(process, {"put", "2", "1", "/"}));  // file "2" gets the task number 1, and file "1" the number 2
     EXPECT_EQ(host({"tasks"}).code, Failure::General) << "they are on their way";
     const QString left = host({"stop", "1"}).output;
     EXPECT_TRUE(left.contains("%  ") && left.contains(" 1  (")) << left.toStdString();

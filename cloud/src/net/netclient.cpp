@@ -316,6 +316,7 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
             wasSentAgain = true;
             continue;
         }
+        // The computer that has answered may not know a new folder yet: see noteNewFolder().
         const bool isMissing = reply.code == result::ParentMissing || reply.code == result::UnknownToClassic;
         if (isMissing && namesNewFolder(exchange.body)) {
             if (isOver()) return reply.code = net::StopRequested;

@@ -137,6 +137,17 @@ TEST_P(ClassicSpaces, AreListedWithTheLoginOfTheirRequest) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+// Somebody deletes a folder while the one above it is being listed. The other folders must arrive all the same.
+TEST_P(ClassicSpaces, AFolderThatIsRemovedBeforeItIsListedFailsNothing) {
+    for (int i = 0; i < 5; i++) space().put(QString("a/%1/f").arg(i), "text");
+    service.before({isFamily() ? "queryContentList" : "queryGroupContentList", {}, 3}, [&] { space().remove("a/4"); });
+    ASSERT_EQ(download(isFamily() ? QString(Root) : id(), "all"), 0);
+    const auto back = cache().book().listed(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return task::isOver(back->status) || back->error; }));
+    EXPECT_EQ(back->status, STATUS_DOWN_FINISH) << back->error;
+    EXPECT_TRUE(QFile::exists(path("down/all/a/3/f")));
+}
+
 // The service finds a family's photos and music only if the request names their kind.
 TEST_F(FacadeTest, AFamilysAlbumsAndMusicAreDownloadedAlsoAfterARestart) {
     service.family("Home");

@@ -75,7 +75,8 @@ private:
                 m_done.enqueue(folder);
                 continue;
             }
-            if (code == task::ParentMissing && folder != m_root) {
+            // The PDS API says ParentMissing, the classic API UnknownToClassic.
+            if ((code == task::ParentMissing || code == task::UnknownToClassic) && folder != m_root) {
                 const QString sid = folder->getsid();
                 if (!m_denied.contains(sid)) {  // probably just deleted. If not, the next list has it again
                     m_denied.insert(sid);

@@ -39,7 +39,9 @@ public:
             ++m_begun;
             lock.unlock();
             const Clock::time_point begin = Clock::now();
-            Locks locks = lockedFiles(readAgain(m_list));
+            // The system gives the list in parts of 4 KB. If a lock ends in between, the next part can lack the lock with
+            // which it should begin. So the list is read once more, in parts that begin elsewhere.
+            Locks locks = lockedFiles(readAgain(m_list) + readAgain(m_list, 2000));
             lock.lock();
             std::swap(m_locks, locks);
             m_readAt = begin;
@@ -64,7 +66,11 @@ public:
 
 private:
     static bool open(QFile& list) { return list.isOpen() || list.open(QIODevice::ReadOnly | QIODevice::Unbuffered); }
-    static QByteArray readAgain(QFile& list) { return open(list) && list.seek(0) ? list.readAll() : QByteArray(); }
+    static QByteArray readAgain(QFile& list, int firstPart = 0) {  // firstPart: its length in bytes
+        if (!open(list) || !list.seek(0)) return {};
+        const QByteArray first = list.read(firstPart);
+        return first + list.readAll();
+    }
 
     static Locks lockedFiles(const QByteArray& locks) {
         const QByteArray ownId = QByteArray::number(getpid());

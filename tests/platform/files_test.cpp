@@ -178,6 +178,30 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
+PEER(HoldsManyLocks) {
+    const QFileInfoList files = QDir(peerArgument()).entryInfoList(QDir::Files);
+    for (const QFileInfo& file : files) ASSERT_EQ(flock(open(qPrintable(file.filePath()), O_RDONLY), LOCK_EX), 0);
+    std::cout << "locked" << std::endl;
+    for (const int other = open(qPrintable(peerArgument()), O_RDONLY);;)
+        for (const int step : {LOCK_EX, LOCK_UN}) {
+            flock(other, step);
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+}
+
+// The system's list of locks is long, and another lock ends while it is being read.
+TEST(FileAttributes, NoLockIsMissedInALongList) {
+    QTemporaryDir dir;
+    QStringList paths;
+    for (int i = 0; i < 300; ++i) {
+        paths << dir.filePath(QString::number(i));
+        writeFile(paths.last(), "x");
+    }
+    Peer peer("HoldsManyLocks", dir.path());
+    ASSERT_TRUE(peer.waitForOutput("locked"));
+    for (int i = 0; i < 100; ++i) ASSERT_EQ(lockedByOthers(paths).size(), paths.size()) << i;
+}
+
 // On overlayfs, which joins several folders, a file can have another device number than in the system's list of locks.
 TEST(FileAttributes, ALockIsSeenOnAJoinedDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";

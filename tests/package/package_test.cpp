@@ -313,6 +313,7 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
         expectAll(isForFamily ? family : service.drive());
     }
     run(program, backup);
+    service.shared("0", {Cloud::Account});  // another family, which is now the first; it mustn't get the backup
 
     for (const bool isForFamily : {false, true}) {
         const QStringList& words = isForFamily ? toFamily : backup;

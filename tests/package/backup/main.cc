@@ -7,6 +7,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QScopeGuard>
+#include <QSettings>
 #include <QThread>
 #include <QUuid>
 #include <algorithm>
@@ -463,7 +464,11 @@ int main(int argc, char** argv) {
     if (isForFamily) {
         const qint64 code = persist([&] { return firstFamily(words[2], family); });
         if (code != 0) return fail("families", code);
+        // Later backups go to the same family. If the user joins another one, that may be the first now.
+        QSettings chosen(data + "/families.ini", QSettings::IniFormat);
+        family = chosen.value(words[2], family).toString();
         if (family.isEmpty()) return fail("families", "You are in none.");
+        chosen.setValue(words[2], family);
     }
     ICloudDisk::instance()->loadListData();  // the uploads of an interrupted run go on now
 

@@ -24,7 +24,7 @@ private:
     void forget() override;
     bool saysForgotten(qint64 code) const override;
 
-    bool hasSameContent() override;
+    bool hashAndCompare() override;
     qint64 askForState(QSharedPointer<CloudNetUploadInfo>& state);
     bool isWholeButOpen(const QSharedPointer<CloudNetUploadInfo>& state) const;
     qint64 awaitFile(QSharedPointer<CloudNetUploadInfo>& state);

@@ -30,7 +30,7 @@ protected:
     virtual qint64 recreateFolder();
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }
 
-    bool hasSameContent() override;
+    bool hashAndCompare() override;
     // Searches the folder for the file that an earlier request of this task may have created without an answer. If it
     // is there, response() says that it exists.
     qint64 findCopy(const QString& folder);

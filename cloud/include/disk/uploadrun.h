@@ -39,9 +39,9 @@ protected:
     // Sends what resume() or create() has prepared, and returns the result of the transfer.
     virtual qint64 send() = 0;
     virtual void forget() = 0;  // makes the next start begin a new upload
-    // Called if the local file's stamp has changed. Returns whether its content is still the same: makes the digest and
-    // compares it by keepIfSame().
-    virtual bool hasSameContent() = 0;
+    // Called if the local file's stamp has changed. Makes the file's digest, which may take minutes, and changes the
+    // task's stage. Returns whether the content is still the same, as keepIfSame() does.
+    virtual bool hashAndCompare() = 0;
     // Returns whether this code from resume() or send() means that there is no upload to continue. From create(), the
     // same code can mean that the target folder is missing.
     virtual bool saysForgotten(qint64 code) const = 0;
@@ -58,7 +58,9 @@ protected:
     // makes no other attempt. Exceptions: create() if repeatsCreation() is false, and an upload that the service has
     // forgotten.
     qint64 ask(const std::function<qint64()>& request);
-    bool hasChanged();                  // true if the local file has changed since it was measured, or is gone
+    // Returns true if the local file has changed since it was measured, or is gone. If only changedNs differs, this
+    // calls confirmContent().
+    bool lookForChange();
     void resetTries() { m_tries = 1; }  // the transfer makes progress, so older failures don't count any more
     // An address may expire while the upload waits for its turn on a slow line. Call this then, so that it doesn't count
     // as a failed try.
@@ -85,7 +87,7 @@ private:
     qint64 measure();
     bool liesElsewhere();
     bool isThereAlready();
-    bool isOnlyTouched();
+    bool confirmContent();  // calls hashAndCompare(). If the content is the same, the task's stage stays as it was
 
     int m_tries = 1;
     int m_expiries = 0;  // how often an address has expired

@@ -126,7 +126,7 @@ qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {
     return code;
 }
 
-bool ClassicUpload::hasSameContent() {
+bool ClassicUpload::hashAndCompare() {
     const QString known = m_file->getMD5();
     if (known.isEmpty()) return false;
     const FolderStatsHold hold(m_file);
@@ -328,7 +328,7 @@ qint64 ClassicUpload::send() {
         m_isCutShort = code == result::FileChanged && askForState(state) == task::Ok && state &&
                        !state->url.isEmpty() && state->recvSize < m_stamp.size;
         if (m_isCutShort) NetClient::pause(MsToFinishWriting);
-    } else if (hasChanged()) {
+    } else if (lookForChange()) {
         code = result::FileChanged;
     }
     if (code == task::Ok)

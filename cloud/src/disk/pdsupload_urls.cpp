@@ -106,7 +106,7 @@ qint64 PdsUpload::askWhyGone() {
     return end == task::ParentMissing ? result::UrlExpired : end;
 }
 
-bool PdsUpload::hasSameContent() {
+bool PdsUpload::hashAndCompare() {
     const QString known = m_file->getHASH();
     if (known.isEmpty()) return false;
     CLOUD_LOG(level::critical) << " local file lastModified was changed. file name = " << m_path;
@@ -376,7 +376,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     // If only the time of the last change differs, for example, the content decides. Otherwise an unchanged picture would
     // get a second copy.
     if (mayBeOther && !isWhole && !ours.isEmpty() && isThis && same::mayBeUnwritten(*m_file, m_stamp)) {
-        isWhole = hasSameContent();
+        isWhole = hashAndCompare();
         if (isStopped()) return task::StopRequested;
         if (!isWhole && fileStamp(m_path) != m_stamp) return result::FileChanged;  // or its disk was taken out
     }

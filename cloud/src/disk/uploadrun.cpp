@@ -158,7 +158,8 @@ qint64 UploadRun::go() {
     if (m_isStale) forget();
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (isDone && m_isAtService) {
-        if (hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;  // the service has an older content
+        // If the local file has changed, the service has an older content.
+        if (lookForChange() && fileStamp(m_path).exists()) return result::FileChanged;
         same::noteStamp(*m_file, m_stamp);
         store().rows().withNextWrite({m_file, {CloudDiskDb::localStamp}});
     }
@@ -188,7 +189,7 @@ qint64 UploadRun::attempt() {
     }
     const bool hasUpload = !m_isStale && !m_file->gettransferUrl().isEmpty() && remote::hasUploadId(*m_file);
     const auto goOn = [this]() -> qint64 {
-        if (same::isStampOf(*m_file, m_stamp) || hasSameContent()) return resume();
+        if (same::isStampOf(*m_file, m_stamp) || hashAndCompare()) return resume();
         return isStopped() ? task::StopRequested : task::ParentMissing;
     };
     qint64 code = hasUpload ? ask(goOn) : task::ParentMissing;
@@ -242,9 +243,9 @@ bool UploadRun::liesElsewhere() {
     if (isOfOtherFolder(store(), *m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
     if (!isKnown || same::isStampOf(*m_file, m_stamp) || !same::hasOtherFolder(*m_file)) return false;
-    // isOnlyTouched() and isUnwritten() may read the file for minutes. The first one shows the progress, the second one
-    // also works if only the MD5 is known.
-    return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
+    // Both may read the file for minutes. confirmContent() shows the progress. isUnwritten() also works if only the MD5
+    // is known.
+    return !confirmContent() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 
 // Returns whether nothing has to be sent: the upload had finished and was requested again, and the file is still the
@@ -258,24 +259,24 @@ bool UploadRun::isThereAlready() {
     // mayBeOurs() is false. Later the file may be back with another date. So the digest decides even if the date differs.
     const bool mayBeBack = !remote::mayBeOurs(*m_file) && !m_isStale;
     return (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
-           (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
+           (same::isStampOf(*m_file, m_stamp) || confirmContent());
 }
 
-bool UploadRun::isOnlyTouched() {
+bool UploadRun::confirmContent() {
     const int stage = m_file->status2;
-    const bool isSame = hasSameContent();
-    // hasSameContent() has changed the stage, by which isThereAlready() recognises a finished upload. Restore it if the
+    const bool isSame = hashAndCompare();
+    // hashAndCompare() has changed the stage, by which isThereAlready() recognises a finished upload. Restore it if the
     // content is the same. Restore it also after a stop, because then the next run has to compare again.
     if (isSame || isStopped()) setStage(stage);
     return isSame;
 }
 
-bool UploadRun::hasChanged() {
+bool UploadRun::lookForChange() {
     const FileStamp now = fileStamp(m_path);
     if (now != m_stamp) return true;
     if (now.changedNs == m_stamp.changedNs) return false;
     m_stamp = now;
-    return !isOnlyTouched();
+    return !confirmContent();
 }
 
 void UploadRun::setStage(int stage) {
@@ -333,7 +334,7 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
     if (uploader.hasAddressExpired()) excuseExpiry();
-    return code == task::Ok && hasChanged() ? result::FileChanged : code;
+    return code == task::Ok && lookForChange() ? result::FileChanged : code;
 }
 
 void UploadRun::excuseExpiry() {

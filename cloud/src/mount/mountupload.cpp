@@ -30,7 +30,7 @@ qint64 MountUpload::untilUnchanged() {
     for (int tries = 1;; ++tries) {
         qint64 code = go();
         if (isAtService()) return code;  // after a change, another try would add a second file
-        if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) code = result::FileChanged;
+        if (code == task::Ok && lookForChange() && fileStamp(m_path).exists()) code = result::FileChanged;
         if (code != result::FileChanged || tries == MostTries) return code;
         NetClient::pause(MsToFinishWriting);
     }
@@ -42,7 +42,7 @@ qint64 MountUpload::goAndComplete() {
         code = complete();
         // If the local file has changed meanwhile, the service has an older content, and another try would add a second
         // file. So return an error, unless the file is gone: then nothing better can be sent.
-        if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;
+        if (code == task::Ok && lookForChange() && fileStamp(m_path).exists()) return result::FileChanged;
     }
     return ending(code);
 }
@@ -90,7 +90,7 @@ qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         // If an upload had begun, UploadRun::attempt() has normally compared the content already. So if the local
         // file's size or date still differs from the stored one, the content has changed, and isn't compared again.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
-        const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
+        const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hashAndCompare());
         if (isStopped()) return task::StopRequested;
         const qint64 code = isSame ? findCopy(request.folderID) : task::Ok;
         if (code != task::Ok || response().m_bExist) return code;

@@ -64,8 +64,9 @@ public:
     };
     Ahead ahead;  // only the thread that has the run uses it
 
-    // Returns the task's run, or null if another thread has it, or if the task's state or a gate doesn't allow it. Null
-    // is normal for a key that was queued twice or comes late.
+    // Returns the task's run: the one that this thread has already, else a new one. Returns null if another thread has
+    // the run, or if the task's state or a gate doesn't allow a new one. Null is normal for a key that was queued twice
+    // or comes late.
     // isOurs is set to true if this call has begun the run; then the caller has to end it. If this thread had the run
     // already, a function further up the call stack does so.
     // alsoHeld: also gives the run of a file that is paused or has failed, for a caller that wants just this file.

@@ -653,6 +653,7 @@ TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
 }
 
 TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
+    ICloud::m_h5currentUserId = -1;  // the host has no pages
     makeFolder(60);
     put("up/a/large", QByteArray(6'000'000, 'x'));
     service.slow(1 << 20);
@@ -691,13 +692,14 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
         const auto entry = tree().at(id);
         return entry && task::state(entry->status) == task::State::Held && (entry->error != 0) == hasFailed;
     };
+    const QString typed = QString("+86 ") + Cloud::Account;
     const struct {
         QString login;
-        std::function<void()> before;
-    } cases[] = {{"of whoever is here", [] {}},
-                 {"after a logout", [] { EXPECT_EQ(classic().accountLoginOut(), 0); }},
-                 {"after a restart", [] { restart(); }}};
-    for (const auto& [login, before] : cases) {
+        std::function<void()> before, after;
+    } cases[] = {{"of whoever is here", [] {}, [&] { classic().refreshAccount(typed); }},
+                 {"after a logout", [] { EXPECT_EQ(classic().accountLoginOut(), 0); }, [] { disk().loadListData(); }},
+                 {"after a restart", [] { restart(); }, [] { classic().refreshAccount(Cloud::Account); }}};
+    for (const auto& [login, before, after] : cases) {
         SCOPED_TRACE(qPrintable(login));
         for (const char* name : {"/folder/f", "/f"}) {
             put("up/" + login + name, "text");
@@ -726,8 +728,8 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
 
         before();
         service.addAccount(Cloud::Account, Cloud::Password);
-        logIn();
-        classic().refreshAccount(Cloud::Account);
+        logIn(typed);
+        after();
         EXPECT_TRUE(eventually([&] {
             return !tree().openScanNumber(account) && uploads() == QVector<int>{paused, failed} &&
                    !tree().downloadNumber(account);

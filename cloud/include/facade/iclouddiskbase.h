@@ -72,7 +72,7 @@ public:
     virtual int openFile(int userId, CloudH5DownloadRequest& request, bool isMount);
 
     // ---- the account ----
-    void loadListData();  // call it after each login: loads the user's tasks, and interrupted ones go on
+    void loadListData();  // call it after each login: loads the user's tasks, also ICloud's; interrupted ones go on
     void loadTask();
     void filterPauseTask(QVector<QString>& lsids);
     QString getCurrentAccount() const;

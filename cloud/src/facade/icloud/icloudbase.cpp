@@ -255,6 +255,9 @@ void ICloudBase::awaitLists() {
 }
 
 void ICloudBase::refreshAccount(QString account) {
+    // The host may give the current account by what the user typed to log in, but the tree knows only its real name.
+    const AccountManager& accounts = *AccountManager::instance();
+    if (accounts.checkAccountNotChanged(account)) account = accounts.getCurrentAccount();
     const Sessions::Turn turn = sessions().turn(Sessions::Login);
     sessions().hold();  // waits until an earlier logout has succeeded or failed
     const QString former = getCurrentAccount();

@@ -1,6 +1,7 @@
 // Start, pause and stop. Each command skips tasks that it can't change. For example, a finished task can't be paused.
 #include "../pages/listrows.h"
 #include "../pages/messages.h"
+#include "account/accountmanager.h"
 #include "base/host/hooks.h"
 #include "base/refused.h"
 #include "cache/remotefile.h"
@@ -186,9 +187,15 @@ void ICloudBase::deleteSetAside() {
 
 // ---- the whole list of the page's user ----
 
+// Returns the user whose pages are shown. A host without pages never names one: then this is the current user.
+static int pageUser() {
+    const int shown = ICloudBase::getH5CurrentUserId();
+    return shown == -1 ? AccountManager::instance()->getCurrentUserID() : shown;
+}
+
 int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
                            int (ICloudBase::*command)(const QVector<int>&)) {
-    int account = m_h5currentUserId;
+    int account = pageUser();
     return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
 }
 
@@ -240,7 +247,7 @@ int ICloudBase::stopAll(int type, const QVector<int>&) {
 
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
     // The "all" commands change the lists of the user whose pages are shown, but this request is for another user.
-    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;
+    if (ope >= PauseAll && pages::isOfAnother(userId, pageUser())) return 0;
     const bool isOfFinished = type == FinishedList;  // commands there change only finished transfers
     if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
     if (isOfFinished && ope == Stop) {

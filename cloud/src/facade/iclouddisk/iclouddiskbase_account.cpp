@@ -16,6 +16,7 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/partialfiles.h"
+#include "facade/icloud.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -140,7 +141,12 @@ std::shared_ptr<const DiskSession> ICloudDiskBase::sessionOf(const QString& acco
     return sessionFor(tasks, [&account](const DiskSession& session) { return session.account == account; });
 }
 
-void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
+void ICloudDiskBase::loadListData() {
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    refreshAccount(account);
+    // Hosts call this after each login. The classic façade loads its transfers by itself only when it is created.
+    if (!account.isEmpty() && ICloud::isInstanceExist()) ICloud::instance()->refreshAccount(account);
+}
 
 // Returns whether these are the tasks of the session's account. A host may have loaded another account's tasks.
 static bool areOf(const DiskSession& session, const TaskStore& tasks) {

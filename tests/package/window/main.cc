@@ -71,11 +71,13 @@ public:
 
     void refresh() {
         QMap<QString, QJsonObject> now;
-        // Folders on their way are also in the finished list. The later lists replace these rows.
-        for (const ListType list : {FinishedList, DownloadList, UploadList}) {
+        // The finished list comes last, so that no transfer is missed that ends meanwhile. Folders on their way are also
+        // in it: then the first row counts.
+        for (const ListType list : {UploadList, DownloadList, FinishedList}) {
             QJsonValue page;
             ICloudDisk::instance()->h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0);
-            for (const QJsonValue row : page["records"].toArray()) now[row["LSID"].toString()] = row.toObject();
+            for (const QJsonValue row : page["records"].toArray())
+                if (!now.contains(row["LSID"].toString())) now[row["LSID"].toString()] = row.toObject();
         }
         // Change only what is new, so that the user's selection stays.
         for (int i = m_rows.size() - 1; i >= 0; --i) {

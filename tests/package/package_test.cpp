@@ -169,7 +169,7 @@ static QString buildPages(const QTemporaryDir& dir) {
     const QStringList removal = pieces.filter("client->deleteContent(");
     const QString place = "if (entry->getsid() != upload";
     EXPECT_TRUE(removal.size() == 1 && functions.contains(place));
-    functions.replace("QThread::sleep(60)", "QThread::msleep(200)");
+    functions.replace("QThread::sleep(1)", "QThread::msleep(3)");
     functions.replace(place, "if (entry->getname() == \"Old.txt\") {\n" + removal.value(0) + "}\n" + place);
     functions +=
         "int others(ICloudDisk& disk, QSharedPointer<CloudNetPDSBase> drive, QString account, QString path, "
@@ -254,7 +254,7 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
 // The program for backups has functions that pages explain, too. `end` is the text below them on the page.
 static void expectSameFunctions(const QString& program) {
     for (const auto& [page, end] : {std::pair("first-host", "int main("),
-                                    {"setup", "static std::atomic"},
+                                    {"setup", "// Set this"},
                                     {"errors", "```"},
                                     {"cloud-files", "```"},
                                     {"families", "// Uploads a local folder"}}) {
@@ -271,7 +271,7 @@ TEST(Package, ABackupLosesAndDoublesNothingAndNamesWhatIsMissing) {
     const QString source = CLOUD_SOURCE "/tests/package/backup/";
     const QByteArray code = readFile(source + "main.cc");
     expectSameFunctions(code);
-    writeFile(dir.filePath("source/main.cc"), QByteArray(code).replace("QThread::sleep(60)", "QThread::msleep(200)"));
+    writeFile(dir.filePath("source/main.cc"), QByteArray(code).replace("QThread::sleep(1)", "QThread::msleep(3)"));
     writeFile(dir.filePath("source/CMakeLists.txt"), readFile(source + "CMakeLists.txt"));
     const QString program = build(dir.filePath("source"), dir) + "/backup";
     qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));

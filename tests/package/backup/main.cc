@@ -27,6 +27,7 @@
 #include "facade/iclouddisk.h"
 #include "net/classic/cloudnet.h"
 #include "net/cloudnetfactory.h"
+#include "net/patience.h"
 #include "platform/filetruth.h"
 #include "schedule/retrytaskregistry.h"
 
@@ -127,9 +128,15 @@ static bool isServiceThere() {
 // A virus scanner or firewall may cut off a file each time. So give up after this number of tries if the service works.
 static constexpr int MostTries = 100;
 
+// Returns true if this thread keeps a Patience, and the program is ending.
+static bool isPatienceOver() {
+    const Patience* const patience = Patience::ofThread();
+    return patience && patience->isOver();
+}
+
 static void waitAMinute(qint64 code) {
     fail("The next try follows in a minute", code);
-    QThread::sleep(60);
+    for (int seconds = 0; seconds < 60 && !isPatienceOver(); ++seconds) QThread::sleep(1);
 }
 
 // Calls the function until it succeeds or the service refuses the request. Returns the function's last code.
@@ -137,7 +144,7 @@ static qint64 persist(const std::function<qint64()>& request) {
     bool isThere = false;
     for (int tries = 1;; ++tries) {
         const qint64 code = request();
-        if (code == 0 || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
+        if (code == 0 || ErrorCodeManagement::isNoRetryErrorCode(code) || isPatienceOver()) return code;
         const bool isCutOff = result::isUnreachable(code) && tries < MostTries;
         if (isThere && !isCutOff) return code;
         isThere = isServiceThere();
@@ -163,6 +170,7 @@ static void keepTrying(ListType list) {
         }
         if (again.isEmpty()) return;
         waitAMinute(failed[0]->error);
+        if (isPatienceOver()) return;
         ICloudDisk::instance()->h5OperateTransferEx(user(), list, Start, again, {}, 0, {});
     }
 }

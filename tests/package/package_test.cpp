@@ -185,6 +185,12 @@ static QString buildPages(const QTemporaryDir& dir) {
             listFolder(words[2], "/", top);
             return replaceFile(words[2], "/", top.value(0), words[5]) == 0 ? 0 : 1;
         }
+        if (words[4] == "turns") {  // somebody else logs in between the user's click and the upload
+            QString next = "13900001234";
+            if (!logIn(next, words[3]).isEmpty() || upload(words[2], {words[5]}) != 1) return 1;
+            const int code = upload(next, {words[6]});
+            return code == 0 && awaitEnd(UploadList) ? 0 : 1;
+        }
 )";
     const QString first = CLOUD_SOURCE "/tests/package/transfers/";
     // The compiler leaves out functions that nobody calls. With this flag they are linked, too.
@@ -241,6 +247,12 @@ TEST(Package, TheCodeOnThePagesCompilesAndBringsAFolderToAFamilyAndBack) {
     const QByteArray said = run(program, words + QStringList("none"), 1);
     EXPECT_TRUE(said.contains("/sub/a:b: The name isn't valid.")) << said.constData();
     EXPECT_TRUE(said.contains(dir.filePath("Trips").toUtf8() + '\n')) << "printList: " << said.constData();
+
+    // Each user's files reach only their own cloud.
+    service.addAccount("13900001234", Cloud::Password);
+    run(program, words.mid(0, 3) << "turns" << dir.filePath("Notes.txt") << dir.filePath("Trips/sub/file"));
+    const FileTree next = service.drive("13900001234").tree();
+    EXPECT_TRUE(next.size() == 1 && next.count("file") == 1) << next.size();
 
     // A replaced file keeps its old content as an earlier version.
     service.put("film", "old");

@@ -189,6 +189,7 @@ static QString buildPages(const QTemporaryDir& dir) {
             QString next = "13900001234";
             if (!logIn(next, words[3]).isEmpty() || upload(words[2], {words[5]}) != 1) return 1;
             const int code = upload(next, {words[6]});
+            logOut(words[2]);  // leaves the other user's upload alone
             return code == 0 && awaitEnd(UploadList) ? 0 : 1;
         }
 )";

@@ -824,6 +824,13 @@ TEST_F(WayDown, AFileThatIsReplacedBeforeItHasComeLeavesItsNameToTheNew) {
     service.drive().remove("a/report.docx");
     service.put("a/report.docx", "new");
     service.clearFaults();
+    // A worker still works on the old file when the scan finds the new one.
+    std::atomic<bool> isAtWork{false};
+    service.before({"/file/list"}, [&] { EXPECT_TRUE(eventually([&] { return isAtWork.load(); })); });
+    service.before({"/file/getDownloadUrl"}, [&] {
+        isAtWork = true;
+        eventually([&] { return root->error != 0 || readFile(path("down/a/report.docx")) == "new"; });
+    });
     disk().start(QVector<QString>{root->getlsid()}, 2, false);
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(localTree(path("down")), service.tree());

@@ -157,6 +157,11 @@ private:
         if (keys.isEmpty()) return;
         // A worker that is still downloading a file deletes the partial file when it sees that the file is stopped.
         m_store.book().setStatus(keys, STATUS_DOWN_STOP);
+        // Until then, removeAll() leaves the file's row. This row has to say "stopped", too. Otherwise the database would
+        // refuse the row of a new file with the same name.
+        m_store.rows().now(mapped<QVector<TaskRows::Due>>(files, [](const FilePtr& file) {
+            return TaskRows::Due{file, {CloudDiskDb::status}};
+        }));
         for (const FilePtr& file : files) removePartialFile(*file);
         forgetSlicesLater(files);
         m_store.removeAll(keys);

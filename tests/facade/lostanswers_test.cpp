@@ -418,8 +418,17 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleIsUploadedWhole) {
     ASSERT_TRUE(eventually([&] { return space.has("a/b/1") || space.has("a/b/5") || space.has("a/b/9"); }));
     space.remove("a");
     service.clearFaults();
-    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_TRUE(eventually([&] { return isQuiet(); }));
+    EXPECT_FALSE(isHeld()) << "the user would have to start it again";
     EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
+// Somebody doesn't want this folder and deletes it each time.
+TEST_P(LostAnswers, AFolderThatIsRemovedAgainAndAgainIsGivenUp) {
+    put("up/a/b/film", QByteArray(6 << 20, 'f'));
+    service.before({"omplete", {}, 1, Requests::Always}, [&] { space.remove("a/b"); });
+    ASSERT_EQ(upload("up/a"), 0);
+    EXPECT_TRUE(eventually([&] { return isQuiet(); }));
 }
 
 // For a moment, the service says by mistake that the folder doesn't exist. The library must not upload all its files

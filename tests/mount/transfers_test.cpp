@@ -717,12 +717,10 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     const auto file = addUpload(dir.filePath("up/a.txt"), folder);
     service.before({"/file/complete"}, [&] { service.mounted().remove("up"); });
     EXPECT_EQ(disk().uploadEx(file->id), task::ParentMissing);
-    for (int starts = 0; starts < 3 && file->status != STATUS_UP_FINISH; starts++) {
-        startAgain(file);
-        ASSERT_TRUE(uploads.canRunTask(file));
-        disk().uploadEx(file->id);
-        folders.nonUpDownHandle();
-    }
+    folders.nonUpDownHandle();
+    startAgain(file);
+    ASSERT_TRUE(uploads.canRunTask(file));
+    EXPECT_EQ(disk().uploadEx(file->id), 0);
     EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
 }
 

@@ -1,9 +1,16 @@
 #include "mountupload.h"
 
+#include <QSet>
+
+#include "base/async/guarded.h"
 #include "cache/remotefile.h"
 #include "cache/sameness.h"
 #include "disk/taskfacts.h"
 #include "net/netclient.h"
+#include "platform/lasting.h"
+
+// The lsids of uploads that goAndComplete() has begun again because their folder was deleted.
+static Guarded<QSet<QString>>& begunAgain() { return lasting<begunAgain>(); }
 
 SliceScheduler& MountUpload::scheduler() {
     constexpr qint64 SmallestForMany = 30 << 20;
@@ -37,13 +44,21 @@ qint64 MountUpload::untilUnchanged() {
 }
 
 qint64 MountUpload::goAndComplete() {
-    qint64 code = untilUnchanged();
-    if (code == task::Ok && !isAtService()) {
-        code = complete();
-        // If the local file has changed meanwhile, the service has an older content, and another try would add a second
-        // file. So return an error, unless the file is gone: then nothing better can be sent.
-        if (code == task::Ok && lookForChange() && fileStamp(m_path).exists()) return result::FileChanged;
+    const auto send = [this] {
+        const qint64 code = untilUnchanged();
+        return code == task::Ok && !isAtService() ? complete() : code;
+    };
+    qint64 code = send();
+    // The file's folder was deleted meanwhile. A new upload has it made again. If this happens once more before the file
+    // has arrived, the task fails: somebody may not want the folder.
+    if (code == task::ParentMissing && !begunAgain()->contains(m_lsid)) {
+        begunAgain()->insert(m_lsid);
+        code = send();
     }
+    if (ending(code) == task::Ok) begunAgain()->remove(m_lsid);
+    // If the local file has changed meanwhile, the service has an older content, and another try would add a second
+    // file. So return an error, unless the file is gone: then nothing better can be sent.
+    if (code == task::Ok && !isAtService() && lookForChange() && fileStamp(m_path).exists()) return result::FileChanged;
     return ending(code);
 }
 

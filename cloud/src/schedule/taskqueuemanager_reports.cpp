@@ -55,8 +55,8 @@ qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
         return PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     });
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    if (code == task::FileChanged)  // at the service, somebody may have changed the file that is to be replaced
-        ends.sendAgain(entry->run);
+    if (code == task::FileChanged || code == task::ParentMissing)
+        ends.sendAgain(entry->run, code);
     else
         code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
     return code;

@@ -4,7 +4,6 @@
 
 #include "base/async/guarded.h"
 #include "base/log.h"
-#include "base/results.h"
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "core/timermanager.h"
@@ -58,13 +57,13 @@ bool UploadEnds::hasChanged(const CloudFileBase& task) {
     return file && !same::needsNoTransfer(*file, fileStamp(file->getlocalPath()));
 }
 
-void UploadEnds::sendAgain(const TaskRunPtr& run) {
+void UploadEnds::sendAgain(const TaskRunPtr& run, qint64 code) {
     constexpr int MostInARow = 3, MsToFinishWriting = 2000;
     const CloudFileBasePtr file = run->task();
     const QString lsid = file->getlsid();
-    if (++spoiltUploads().hold().value[lsid] == MostInARow) return end({run}, result::FileChanged);
-    CLOUD_LOG(level::warning) << "saved while it was sent, here or at the service, it goes up again |lsid=" << lsid
-                              << " |name=" << file->getname();
+    if (++spoiltUploads().hold().value[lsid] == MostInARow) return end({run}, code);
+    CLOUD_LOG(level::warning) << "the file or its folder was changed while it was sent, it goes up again |lsid=" << lsid
+                              << " |name=" << file->getname() << " |err=" << code;
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
     run->giveBack();
     TimerManager::instance()->addTask(NetClient::pauseTime(MsToFinishWriting),

@@ -232,6 +232,19 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
+// Takes earlier uploads of these files and folders off the list, if they have arrived. Otherwise a script that uploads a
+// folder each night would fill the list, and each command needs memory for the whole list.
+static void clearArrived(const QVector<QString>& paths) {
+    const QSet<QString> again(paths.begin(), paths.end());
+    tasks::order("clear", filtered(tasks::all(), [&again](const Task& task) {
+                     if (task->status != STATUS_UP_FINISH) return false;
+                     QString path = task->getlocalPath();
+                     // In the classic tree, each file in an uploaded folder has a task of its own.
+                     while (!path.isEmpty() && !again.contains(path)) path.truncate(path.lastIndexOf('/'));
+                     return !path.isEmpty() && tasks::standingOf(task).isDone();
+                 }));
+}
+
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     m_askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
@@ -265,6 +278,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     const Tasks gone = goneOf(again + wanted, unmounted);
     watchAgain(unmounted);
     for (const Task& task : known) m_earlier.note(task);
+    clearArrived(wanted);          // before goOn(), or it could clear what this command still has to report
     goOn([&] { upload(again); });  // lets the library scan these folders again, as they may contain new files
     for (const Task& task : known)
         if (RemoteDrive::isFolder(task)) m_earlier.add(m_watched.value(task->getlsid(), task));

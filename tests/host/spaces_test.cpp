@@ -95,6 +95,20 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     EXPECT_TRUE(drive.has("tree/a.txt"));
 }
 
+struct HostDaily : HostSpaces {};
+TEST_P(HostDaily, TheListDoesntGrowWithEachUploadOfAFolder) {
+    shared();
+    write("tree/a", "1");
+    write("tree/below/b", "2");
+    write("other", "3");
+    inSpace({"put", "tree", "other", "/"});
+    const QString list = run({"tasks"}, config).output;
+    inSpace({"put", "tree"});
+    const QString now = run({"tasks"}, config).output;
+    EXPECT_EQ(now.count('\n'), list.count('\n')) << now.toStdString();
+    EXPECT_TRUE(now.contains("other")) << now.toStdString();
+}
+
 struct HostDamaged : HostSpaces {};
 TEST_P(HostDamaged, AFileWithAWrongByteHasNotArrived) {
     Drive drive = shared();
@@ -175,6 +189,7 @@ TEST_P(HostOwnFiles, SeveralFilesGoOnBesideThemAfterAKill) {
 INSTANTIATE_TEST_SUITE_P(Every, HostOwnFiles,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
+INSTANTIATE_TEST_SUITE_P(Every, HostDaily, testing::Values("personal", "family:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 

@@ -1,5 +1,6 @@
 #include "platform/freefiles.h"
 
+#include <fcntl.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -10,6 +11,14 @@
 #include <vector>
 
 namespace {
+// Some daemons start programs without standard input, output and error. Then the next files and connections would get
+// these numbers, and messages would be written into them. So when the library is loaded, this opens /dev/null instead.
+[[maybe_unused]] const bool areStandardFilesOpen = [] {
+    for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(number, F_GETFD) == -1) open("/dev/null", O_RDWR);
+    return true;
+}();
+
 std::mutex asking;  // canOpen() opens files for a moment: two threads at once would disturb each other
 
 bool canOpen(int number) {

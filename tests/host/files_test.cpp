@@ -283,6 +283,21 @@ TEST_F(HostFiles, TheUserLearnsThatTooFewFilesMayBeOpen) {
     shell.waitForFinished();
 }
 
+// Some daemons start programs like this. No file or connection may get such a number, as messages would land in it.
+TEST_F(HostFiles, ClosedStandardDescriptorsStayUnused) {
+    write("film", noise(1_MiB));
+    service.slow(1000, {"/upload/"});
+    QProcess shell;
+    shell.setProcessEnvironment(environment(config, Cloud::Password));
+    shell.setWorkingDirectory(home.path());
+    shell.start("sh", {"-c", "exec \"$CLOUD_HOST\" put film <&- >&- 2>&-"});
+    EXPECT_TRUE(eventually([this] { return service.requests("/file/create") > 0; }));
+    for (const char* number : {"0", "1", "2"})
+        EXPECT_EQ(QFile::symLinkTarget(QString("/proc/%1/fd/%2").arg(shell.processId()).arg(number)), "/dev/null");
+    shell.kill();
+    shell.waitForFinished();
+}
+
 // "tasks" may only succeed if all files have arrived, so that "cloud-host tasks && rm -r source" is safe.
 TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     write("2", noise(60_MiB, 2));

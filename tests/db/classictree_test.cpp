@@ -168,8 +168,11 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
         EXPECT_EQ(std::count(columns.begin(), columns.end(), ';'), 38);
     }
     // Another service may call its accounts by their whole address. "f" could be another account there.
-    MailAccount::remember(5, "f@mail.test");
     ASSERT_TRUE(tree().run("INSERT INTO CloudFile (pid, name, type) VALUES (-2,'f@mail.test',100)"));
+    close();
+    EXPECT_EQ(tree().fetch(7)->getname(), "f@mail.test") << "also if the host keeps no settings";
+    MailAccount::remember(5, "f@mail.test");
+    ASSERT_TRUE(tree().run("DROP TABLE OpenScans"));  // as in a file of an older version
     close();
     EXPECT_EQ(tree().fetch(7)->getname(), "f@mail.test");
     AccountNetConfig::instance()->set({});

@@ -89,9 +89,10 @@ void readForIds(SqlQuery& rows, const QString& statement, const QVector<int>& id
 
 CloudDb::CloudDb() : DbBase("clouddb", AccountNetConfig::instance()->values().databasePassword, "..") {
     makeTables([this] {
-        if (!treeNodes().bringUpToDate(*this) || !openScans().bringUpToDate(*this)) return false;
-        compatibleOldData();
-        return true;
+        if (!treeNodes().bringUpToDate(*this)) return false;
+        // If this version has opened the file before, it has this table. Then a whole address is an account's real name.
+        if (!isTableExist(openScans().name(), tables())) compatibleOldData();
+        return openScans().bringUpToDate(*this);
     });
 }
 

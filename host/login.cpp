@@ -4,6 +4,7 @@
 #include <QJsonDocument>
 #include <QStandardPaths>
 #include <QSysInfo>
+#include <QUrl>
 #include <QUuid>
 #include <atomic>
 #include <iostream>
@@ -14,6 +15,7 @@
 #include "account/accountnetconfig.h"
 #include "base/async/asynop.h"
 #include "base/async/processend.h"
+#include "base/db/dbbase.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "disk/clouddiskmanager.h"
@@ -62,6 +64,16 @@ Failure describe(const AccountLogin::LoginResult& result) {
             QStringLiteral("The login failed with code %1: %2").arg(result.getNumCode()).arg(result.message)};
 }
 
+// Transfers are stored under the user's number, which another service may have given to somebody else. So each service
+// has a folder of its own. The one that was used first has the common folder.
+void chooseDataFolder(const QString& service) {
+    const QString first = SettingsSingleton::instance()->getValue("firstService").toString();
+    if (first.isEmpty())
+        SettingsSingleton::instance()->setValue("firstService", service);
+    else if (first != service)
+        DbBase::setDataFolder(DbBase::dataFolder() + '/' + service);
+}
+
 void useService(const QJsonObject& settings) {
     AccountNetConfig* const config = AccountNetConfig::instance();
     QString problem;
@@ -73,6 +85,7 @@ void useService(const QJsonObject& settings) {
     if (values.deviceInfo.isEmpty()) values.deviceInfo = QSysInfo::prettyProductName();
     if (values.clientVersion.isEmpty()) values.clientVersion = "1.0";
     config->set(values);
+    chooseDataFolder(QUrl(values.loginUrl).host());
 }
 
 // Tells companions, such as the sync folder, of the login. This begins after a second, in the background. A short

@@ -92,3 +92,18 @@ TEST_F(HostAtWork, TheUserLearnsSoonThatTheServiceIsSilent) {
     mayAnswer.set_value();
     EXPECT_EQ(finish(process).code, 0);
 }
+
+TEST_F(HostAtWork, WhatOneServiceShallGetNeverGoesToAnother) {
+    Cloud::Options options;
+    options.address = "127.0.0.2";
+    const Cloud other(options);  // its user has the same number
+    const QString otherConfig = write("other.json", QJsonDocument(other.clientSettings()).toJson());
+    write("film", QByteArray(20'000'000, 'x'));
+    QProcess killed;
+    stallAfter(5'000'000, killed, {"put", "film"});
+    killed.kill();
+    finish(killed);
+    EXPECT_EQ(run({"start"}, otherConfig).output.toStdString(), "There are no transfers.\n");
+    EXPECT_EQ(run({"start"}, config).code, 0);
+    EXPECT_EQ(service.tree().count("film"), 1u);
+}

@@ -580,13 +580,59 @@ TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
 }
 
 TEST_F(AccountTasks, AHostMayLoadTheListsBeforeTheFirstLogin) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    transfers.block();
+    for (const char* account : {Other, Cloud::Account}) {
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        for (const char* known : {Other, Cloud::Account}) AccountManager::instance()->deleteLoginAccount(known, true);
+        SettingsSingleton::instance()->setValue("knownAccounts", {});
+        disk().refreshAccount(account);
+        EXPECT_EQ(disk().getCurrentAccount(), account);
+        logIn(account);
+        EXPECT_EQ(uploadAll({put(QString(account).right(4), "text")}), 0);
+        EXPECT_EQ(taskCount(), 1) << "the next user gets none of the former one's";
+    }
+    transfers.unblock();
+}
+
+TEST_F(AccountTasks, AHostMayHaveANumberOfItsOwnForTheAccount) {
+    constexpr int OfHost = 5;
+    AccountManager& accounts = *AccountManager::instance();
+    AccountLogin::AccountData login;
+    ASSERT_TRUE(accounts.getAccountInfo(Cloud::Account, login));
+    const auto upload = [&] {
+        QVector<QString> paths{put("a.txt", "text")}, results;
+        return disk().h5UploadEx(Root, OfHost, paths, results, 0, 0, {}, {}, 0, "b", {}, {}, 0, {}, {}, 0, {});
+    };
+    const int real = user();
+    disk().h5SetCurrentUserId(OfHost);
+    EXPECT_EQ(upload(), 0) << "the lists were loaded before the host has told its number";
+
     EXPECT_EQ(disk().accountLoginOut(), 0);
-    AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);
+    accounts.deleteLoginAccount(Cloud::Account, true);
     SettingsSingleton::instance()->setValue("knownAccounts", {});
     disk().refreshAccount(Cloud::Account);
-    EXPECT_EQ(disk().getCurrentAccount(), Cloud::Account);
-    logIn();
-    EXPECT_EQ(uploadAll({put("a.txt", "text")}), 0);
+    accounts.storeAccount(login);
+    EXPECT_EQ(upload(), 0) << "nobody is the current user";
+    accounts.setCurrentAccount(Cloud::Account);
+    EXPECT_EQ(upload(), 0) << "the host logs its user in by itself, after it has loaded the lists";
+    disk().h5SetCurrentUserId(real);
+}
+
+TEST_F(AccountTasks, ARequestBeforeTheListsAreLoadedIsntForTheFormerUser) {
+    constexpr char Other[] = "13900005678";
+    constexpr int OfHost = 5;  // a number that only the host knows
+    service.addAccount(Other, Cloud::Password);
+    logIn(Other);
+    for (const int code : {1, 0}) {
+        QVector<QString> paths{put("a.txt", "text")}, results;
+        EXPECT_EQ(disk().h5UploadEx(Root, OfHost, paths, results, 0, 0, {}, {}, 0, "b", {}, {}, 0, {}, {}, 0, {}),
+                  code);
+        EXPECT_EQ(disk().h5MountUploadEx(Root, OfHost, paths, results, 0, 0, {}, {}, 0, "b", {}, {}), code);
+        disk().loadListData();
+    }
+    AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
 // While the logout waits, the workers may take all keys off the queues without getting a run. So the login has to queue

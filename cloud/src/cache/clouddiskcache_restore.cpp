@@ -13,6 +13,7 @@ namespace {
 // Older versions kept transfer tasks in the table of the classic tree. This moves them to the task table. A transaction
 // for each task ensures that it is always in one of the two tables.
 void importOldTasks(int accountId, const QString& accountName) {
+    if (accountId == -1) return;  // see tasksOf()
     CloudDiskDb& db = *CloudDiskDb::instance();
     const auto lock = db.hold();  // so that TreeEntries::load() can't take the same lists for ICloud meanwhile
     const int account = db.getOldAccountId(accountName);
@@ -153,6 +154,8 @@ void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
 // Returns the account's tasks, the newest first. listChildren() keeps this order.
 QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& note) {
     QVector<FilePtr> tasks;
+    // -1: the account's number isn't known yet. Older versions stored tasks of several accounts under it.
+    if (accountId == -1) return tasks;
     if (findUnwritten(accountId, tasks)) {
         const auto age = [](const FilePtr& task) { return uint(task->id); };  // -1 (no row yet) counts as the newest
         std::stable_sort(tasks.begin(), tasks.end(), [&](const auto& a, const auto& b) { return age(a) > age(b); });

@@ -116,10 +116,15 @@ Sessions& diskSessions() {
 // waits for this thread.
 std::shared_ptr<const DiskSession> ICloudDiskBase::sessionFor(const TaskStore& tasks,
                                                               const std::function<bool(const DiskSession&)>& isMeant) {
-    if (!diskSessions().isHeldByMe()) m_bulk->carryOutWaiting();
+    if (!diskSessions().isHeldByMe()) {
+        // If the host has loaded the lists before the user's first login, only now their number is known.
+        const QString account = m_userId == Nobody ? getCurrentAccount() : QString();
+        if (!account.isEmpty() && AccountManager::instance()->userIdOf(account) != Nobody) refreshAccount(account);
+        m_bulk->carryOutWaiting();
+    }
     const Sessions::Held session = diskSessions().hold();
-    const bool isHere = session && !session->isOver && !getCurrentAccount().isEmpty() && isMeant(*session) &&
-                        tasks.accountId() == session->userId;
+    const bool isHere = session && !session->isOver && session->userId != Nobody && !getCurrentAccount().isEmpty() &&
+                        isMeant(*session) && tasks.accountId() == session->userId;
     return isHere ? session : nullptr;
 }
 int ICloudDiskBase::ownerOf(int userId) const {
@@ -128,12 +133,11 @@ int ICloudDiskBase::ownerOf(int userId) const {
 }
 
 std::shared_ptr<const DiskSession> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
-    // Hosts can use numbers of their own. So an id that MailAccount doesn't know is accepted for every session.
-    const QString owner = MailAccount::find(userId).account;
+    // Hosts can use numbers of their own. So an id that MailAccount doesn't know stands for the current user.
+    const bool isOfHost = userId != Nobody && MailAccount::find(userId).id == -1;
+    const QString current = AccountManager::instance()->getCurrentAccount();
     return sessionFor(tasks, [&](const DiskSession& session) {
-        const bool isWithoutNumber = session.userId == Nobody;
-        return userId != Nobody &&
-               (owner.isEmpty() || userId == session.userId || (isWithoutNumber && owner == session.account));
+        return isOfHost ? current.isEmpty() || session.account == current : session.userId == userId;
     });
 }
 
@@ -157,8 +161,9 @@ std::shared_ptr<const DiskSession> ICloudDiskBase::logIn(const QString& name) {
     // The host may have a name of its own for the current account, but only the real one is good for requests.
     const AccountManager& accounts = *AccountManager::instance();
     const QString current = accounts.getCurrentAccount();
-    const bool isOwnName =
-        !name.isEmpty() && !current.isEmpty() && accounts.userIdOf(name) == accounts.getCurrentUserID();
+    const bool isCurrent =
+        accounts.checkAccountNotChanged(name) || accounts.userIdOf(name) == accounts.getCurrentUserID();
+    const bool isOwnName = !name.isEmpty() && !current.isEmpty() && isCurrent;
     const QString account = isOwnName ? current : name;
     if (account.isEmpty()) {
         QMutexLocker lock(&m_textLock);

@@ -57,3 +57,20 @@ TEST_F(ManyUsers, EachCloudGetsOnlyWhatItsOwnerHasUploaded) {
     for (const QString& name : names) AccountManager::instance()->deleteLoginAccount(name, true);
     logIn();
 }
+
+// The host may log its users in by itself, or keep no settings. Then nothing but the loaded transfers tells that a short
+// text is somebody's name.
+TEST_F(ManyUsers, WhoHasTransfersNeverStandsForSomebodyElse) {
+    for (const QString& name : {"ann7", "bob7"}) {
+        service.addAccount(name, Cloud::Password);
+        logIn(name);
+        if (name == "ann7")
+            disk().loadListData();
+        else
+            classic().refreshAccount(name);
+        AccountManager::instance()->deleteLoginAccount(name, true);
+        SettingsSingleton::instance()->setValue("knownAccounts", {});
+        logIn();
+        EXPECT_NE(CloudPDSNet(name).getAccountName(), Cloud::Account);
+    }
+}

@@ -38,6 +38,10 @@ public:
     // this for its own answers.
     void checkError(qint64 code);
 
+    // Call this with the name of an account whose transfers are loaded. From then on, this name never stands for the
+    // current account, even if it is short and the account has no login.
+    static void noteOwner(const QString& account);
+
     // Call this when the service has created a folder. Some of its computers learn of it late, and say until then that it
     // doesn't exist. So send() repeats requests that name the folder, for up to ten seconds after this call.
     static void noteNewFolder(const QString& id);

@@ -11,6 +11,7 @@
 #include "db/clouddisktables.h"
 #include "db/treenodes.h"
 #include "net/businesstype.h"
+#include "net/netclient.h"
 #include "platform/lasting.h"
 
 namespace {
@@ -114,6 +115,7 @@ bool TreeEntries::load(int node) {
             const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
             if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
             m_loaded << account;
+            NetClient::noteOwner(m_tree.name(account));
             m_unread.enqueue({{up->id, account, Direction::Up}, {}});
             m_unread.enqueue({{down->id, account, Direction::Down}, {}});
             if (const auto stopped = m_tree.getTransferListFolder(account, stoppedListName))

@@ -47,11 +47,16 @@ void NetClient::pause(int milliseconds) {
 
 // ---- the account ----
 
+static Guarded<QSet<QString>>& owners() { return lasting<owners>(); }
+void NetClient::noteOwner(const QString& account) {
+    if (!account.isEmpty()) owners()->insert(account);
+}
+
 // Returns whether the text is an account's name. A text that is shorter than a phone number is one only if this account
-// has logged in here.
+// has logged in here, or has transfers.
 static bool isAccount(const QString& text) {
     AccountLogin::AccountData login;
-    return text.size() >= PhoneNumberSize || MailAccount::find(text).id != -1 ||
+    return text.size() >= PhoneNumberSize || owners()->contains(text) || MailAccount::find(text).id != -1 ||
            AccountManager::instance()->getAccountInfo(text, login);
 }
 

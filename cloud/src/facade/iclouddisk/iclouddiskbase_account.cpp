@@ -20,6 +20,7 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "net/netclient.h"
 #include "platform/keepawake.h"
 #include "schedule/queues.h"
 #include "stoppedfolders.h"
@@ -218,6 +219,7 @@ void ICloudDiskBase::loadTasksOf(const QString& account, int userId) {
     const int shown = m_h5currentUserId;
     if (shown == former || shown == Nobody) showPageOf(userId);  // else the host has already set the page's user
     if (userId != former) setCurrentDirSid({});
+    if (userId != Nobody) NetClient::noteOwner(account);
     cache().refreshAccount(userId, account);
     CloudMountCache::instance()->refreshAccount(userId, account);
     forgetBatches();

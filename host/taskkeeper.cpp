@@ -122,15 +122,17 @@ bool tasks::isDeleted(const Task& upload, const Task& top) {
     CloudFolder left;
     left.setlocalPath(folderLeft(*upload));
     same::noteFolder(left);
-    // If a file's name isn't valid text, its task knows neither its folder nor its card.
-    const CloudFileBase& known = isIllegible(upload->getlocalPath()) ? *top : *upload;
+    const TaskKeeper& keeper = TaskKeeper::of(upload);
+    Task folder = keeper.above(upload);
+    // A file's task has no stamp if the file's name isn't valid text, or if the file vanished before it had a task. Then
+    // only the task of the folder above knows the folder and its card.
+    const bool isStampless = folder && upload->nodeType == NodeFile && upload->getlocalStamp().isEmpty();
+    const CloudFileBase& known = isStampless ? *folder : *upload;
     const bool isOfOneKind = same::isFolderNoted(known) == same::isFolderNoted(left) &&
                              same::isFolderKnown(known) == same::isFolderKnown(left);
     if (!isOfOneKind) return false;
     const QString path = left.getlocalPath();
     if (!keepsFileNumbers(path)) return same::isFolderNoted(left) && !same::isOtherFolder(known, left);
-    const TaskKeeper& keeper = TaskKeeper::of(upload);
-    Task folder = keeper.above(upload);
     while (folder && ::isGone(folder->getlocalPath())) folder = keeper.above(folder);
     if (folder && same::hasSameFolder(*folder)) return true;
     // If another folder has this path now, the user has made it again, or a disk was mounted in it and is missing. In the

@@ -174,7 +174,9 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths, Tasks& unmount
             const auto isMeant = [&](const QString& path) {
                 return part->getlocalPath().startsWith(path + '/') || (part == task && isRenamed(task, path));
             };
-            const bool isMissing = !task::isOver(part->status) && !task::hasArrived(part->status2);
+            // If an uploaded file or folder fails when it is requested again, it keeps the stage of an uploaded one.
+            const bool hasArrived = task::hasArrived(part->status2) && part->error == 0;
+            const bool isMissing = !task::isOver(part->status) && !hasArrived;
             if (!isMissing || std::none_of(paths.begin(), paths.end(), isMeant)) continue;
             if (tasks::isDeleted(part, task))
                 gone << part;

@@ -14,6 +14,7 @@
 
 #include "account/accountnetconfig.h"
 #include "base/db/dbbase.h"
+#include "cache/taskstatus.h"
 #include "hosttest.h"
 #include "tests/base/testkit.h"
 
@@ -542,6 +543,16 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"tasks"});
 }
 
+// The other failed file keeps the task of "tree" unfinished, so the next "put" goes on with it.
+TEST_P(HostRefused, AFolderThatIsGoneIsNamedOnlyOnce) {
+    write("tree/bad: 3/in", "3");
+    inSpace({"put", "tree"}, Failure::General, "bad: 3");
+    QDir(path("tree/bad: 3")).removeRecursively();
+    inSpace({"put", "tree"}, Failure::General, "bad: 2");
+    const Outcome outcome = run(call({"put", "tree"}), config);
+    EXPECT_FALSE(outcome.problems.contains("bad: 3")) << outcome.problems.toStdString();
+}
+
 TEST_P(HostRefused, OnlyTenFailedFilesArePrinted) {
     for (int i = 10; i < 24; ++i) write(QString("tree/bad: %1").arg(i), "text");
     inSpace({"put", "tree"}, Failure::General, "and 5 more in tree, which \"tasks\" names");
@@ -770,6 +781,17 @@ TEST_P(HostCards, WhatWasDeletedOnTheSameCardIsNoLongerMissed) {
     EXPECT_TRUE(outcome.problems.contains("left out   card/deep: It isn't here any more.\n"));
     EXPECT_TRUE(outcome.output.startsWith("uploaded   card, ")) << outcome.output.toStdString();
     inSpace({"tasks"});
+}
+
+// The task has no stamp if the file vanished while the folder was being scanned. If an older version of the file had
+// arrived, the task still has that stage.
+TEST_P(HostCards, WhatWasDeletedIsNoLongerMissedWhateverItsTaskKnows) {
+    DbBase::setDataFolder(path("cloud-host"));
+    DbBase store("clouddb", AccountNetConfig::instance()->values().databasePassword, "..");
+    for (const QString table : {"DownUpTasks", "MountDownUpTasks"})
+        ASSERT_TRUE(store.run("UPDATE " + table + " SET localStamp='', status2=? WHERE error<>0", int(STAGE_DONE)));
+    rename("card/bad: 1", "card/1");
+    inSpace({"put", "card"});
 }
 
 TEST_P(HostCards, WhatWasOnACardInsideTheFolderStaysInTheList) {

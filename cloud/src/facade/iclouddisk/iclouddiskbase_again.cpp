@@ -58,8 +58,12 @@ bool ICloudDiskBase::prepareRescan(TaskStore& tasks, const FilePtr& folder) {
         if (!isOver) continue;
         // If the user clears a finished file from the list, its status becomes "stopped", but its stage stays.
         const bool hasArrived = task::state(task->status) == task::State::Finished || task::hasArrived(task->status2);
+        // If the user has deleted this folder here, it isn't made at the service. Its task is deleted: if the folder is
+        // back when the scan comes, it gets a new one.
+        const bool isGoneFolder =
+            !file && directionOf(*task) == Direction::Up && task->getsid().isEmpty() && isGone(task->getlocalPath());
         if (!file) tasks.forgetDeleted(task->id);
-        if (file && !hasArrived)
+        if (isGoneFolder || (file && !hasArrived))
             leftOut.append(task->getlsid());
         else if (!file || !same::needsNoTransfer(*file, now))
             changed.append(task->getlsid());

@@ -6,6 +6,7 @@
 #include "base/http/transportresult.h"
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
+#include "net/patience.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/spaces/cloudgroupnet.h"
 
@@ -92,6 +93,18 @@ TEST_F(RequestTest, ATokenThatWasWrittenIntoABodyBeforeTheNextLoginSaysNothingOf
     EXPECT_EQ(client.send(type, call), 4006);
     AccountLogin::AccountData record;
     EXPECT_TRUE(AccountManager::instance()->getAccountInfo(Account, record));
+}
+
+// The service may forget an upload that it has refused to complete.
+TEST_F(RequestTest, AnUploadFailsWithTheReasonOfItsFirstRefusal) {
+    logIn();
+    server.sayBy([this](const LyingServer::Request&) -> QByteArray {
+        return server.requests == 1 ? R"({"code":"04000022"})" : R"({"code":"04000010"})";
+    });
+    server.requests = 0;
+    const Patience patience([] { return false; });
+    CloudNetUploadPDSResponse upload;
+    EXPECT_EQ(CloudPDSNet(Account).uploadComplete(upload, PersonalSpace), 4000022);
 }
 
 // Answers write the same success in several ways.

@@ -69,7 +69,7 @@ public:
         return run && run->isMine() && run->isRevoked() ? task::StopRequested : 0;
     }
     qint64 batchUploadComplete(Files& files) override {
-        for (const auto& file : files) file->error = file->getname() == m_refused ? 9 : 0;
+        for (const auto& file : files) file->error = file->getname() == m_refused ? task::ParameterRefused : 0;
         std::lock_guard<std::mutex> lock(m_mutex);
         for (const auto& file : files)
             if (file->error == 0) m_committed.append(file->getname());

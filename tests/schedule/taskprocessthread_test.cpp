@@ -139,6 +139,15 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
+// The service may forget an upload that it refuses.
+TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesFailsForThatReason) {
+    disk.refuseInBatch("1.txt");
+    disk.whenReporting = [] { return task::ParentMissing; };
+    reportSent(2, PersonalSpace);
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_PAUSE) == 1; }));
+    EXPECT_EQ(book().at("1")->error, task::ParameterRefused);
+}
+
 // One thread reports the uploads to families, so the tries for one file keep the others waiting. If several tries for a
 // file have failed, each later file gets only one.
 TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheServiceIsDown) {
@@ -148,16 +157,7 @@ TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheSer
         tries.append(Patience::ofThread()->tries());
         return answers[tries.size() - 1];
     };
-    const auto batch = std::make_shared<std::vector<UploadCompletePtr>>();
-    for (int i = 0; i < answers.size(); ++i) {
-        const auto record = file(QString::number(i));
-        record->businessType = FamilySpace;
-        book().add(record);
-        const TaskRunPtr run = TaskRun::take(record->getlsid());
-        ASSERT_TRUE(run && run->begin() && run->sent());
-        batch->push_back(std::make_shared<UploadCompleteParams>(UploadCompleteParams{record, {}, {}, {}, run}));
-    }
-    queues().handleBatchUploadComplete(batch);
+    reportSent(answers.size(), FamilySpace);
     EXPECT_EQ(tries, QVector<int>({3, 3, 3, 1, 1, 1}));
     EXPECT_EQ(count(STATUS_UP_FINISH), 3);
 }

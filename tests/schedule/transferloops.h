@@ -111,6 +111,18 @@ protected:
         root->scanFinished = SCAN_COMPLETE;
         root->totalChildCount = files;
     }
+    void reportSent(int files, int space) const {  // reports "0", "1" and so on together, after their last bytes
+        const auto batch = std::make_shared<std::vector<UploadCompletePtr>>();
+        for (int i = 0; i < files; ++i) {
+            const auto record = file(QString::number(i));
+            record->businessType = space;
+            book().add(record);
+            const TaskRunPtr run = TaskRun::take(record->getlsid());
+            ASSERT_TRUE(run && run->begin() && run->sent());
+            batch->push_back(std::make_shared<UploadCompleteParams>(UploadCompleteParams{record, {}, {}, {}, run}));
+        }
+        queues().handleBatchUploadComplete(batch);
+    }
     CloudFileBasePtr download(const QString& lsid) const {
         const auto record = task<CloudFile>(lsid);
         record->operType = OperDownload;

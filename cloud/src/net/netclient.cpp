@@ -299,6 +299,7 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     const int pauseMs = isPatient ? std::max(type.pauseMs, Patience::PauseMs) : type.pauseMs;
     const auto isOver = [patience] { return patience && patience->isOver(); };
     bool wasSentAgain = false;
+    qint64 refusal = net::Success;  // of an earlier try
     QByteArray body = call.body;
     for (int number = 1;;) {
         const bool isStopped = call.stopped && call.stopped();
@@ -332,9 +333,12 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         if (number >= tries || !isWorthAnotherTry(type, reply) || isOver()) break;
         if (!reply.answered || type.pausesAfterRefusal) pause(pauseMs);
         if (isOver()) break;
+        if (result::isOfService(reply.code)) refusal = reply.code;
         if (reply.answered && !call.bodyAfterRefusal.isNull()) body = call.bodyAfterRefusal;
         ++number;
     }
+    // The service may forget an upload that it refuses to complete. Then only the first refusal tells the reason.
+    if (type.mustBeHeard && refusal != net::Success && result::isUnknown(reply.code)) reply.code = refusal;
     if (reply.refused && type.refusalResult != net::Success) reply.code = type.refusalResult;
     return reply.code;
 }

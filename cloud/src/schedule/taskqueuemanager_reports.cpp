@@ -44,16 +44,19 @@ bool isWanted(const UploadCompletePtr& entry) {
 }
 
 // Reports one file. First writes its row, with the file's id at the service: if the process is killed before the answer
-// arrives, the file is reported again after the restart, and not created a second time.
-qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
+// arrives, the file is reported again after the restart, and not created a second time. `refusal` is the file's error in
+// an earlier report.
+qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries, qint64 refusal = task::Ok) {
     if (!isWanted(entry)) return task::StopRequested;
     const Patience patience([&entry] { return entry->run->isRevoked(); }, Patience::Harmless, tries);
     CloudDiskCache::instance()->rows().nowNoted({entry->task});
     entry->task->recordTimestamp("reportUploadComplete<bf>");
     CloudNetUploadPDSResponse response = entry->response;
-    const qint64 code = task::codeOf([&] {
+    qint64 code = task::codeOf([&] {
         return PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     });
+    // The service may forget an upload that it refuses. Then only the first refusal tells the reason.
+    if (task::isUnknown(code) && task::isOfService(refusal)) code = refusal;
     entry->task->recordTimestamp("reportUploadComplete<af>");
     if (code == task::FileChanged || code == task::ParentMissing)
         ends.sendAgain(entry->run, code);
@@ -74,12 +77,12 @@ void reportEach(const Entries& entries, UploadEnds& ends) {
 
 // Reports a file alone, after a common report has failed for it. Another thread does it, with a single try, so that the
 // next reports needn't wait.
-void reportLater(const UploadCompletePtr& entry, const char* source) {
+void reportLater(const UploadCompletePtr& entry, const char* source, qint64 refusal) {
     entry->run->handOver();
     TaskQueueManager::instance()->scheduleGenericTask(
-        [entry] {
+        [entry, refusal] {
             UploadEnds ends;
-            reportOne(entry, ends, 1);
+            reportOne(entry, ends, 1, refusal);
         },
         source);
 }
@@ -109,8 +112,9 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
         }
         // Clear the error of the common report, because only the file's own report decides whether it has failed.
         // Otherwise, a file that the user pauses now would look failed.
+        const qint64 refusal = entry->task->error;
         CloudDiskCache::instance()->book().setError(entry->task->getlsid(), 0);
-        reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
+        reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>", refusal);
     }
     if (!complete.isEmpty()) ends.endSent(complete);
 }

@@ -274,6 +274,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
         const QJsonObject item = value.toObject();
         const qint64 result = net::resultOf(net::codeText(item["code"]));
         results[item["id"].toString().toInt()] = result;
+        rememberServiceReason(result, item["message"].toString());
         if (net::isInvalidLoginCode(result)) loginRefusal = result;
     }
     checkError(loginRefusal);

@@ -131,6 +131,7 @@ TEST(SendTurns, LetALineThatIsOftenCutBringFiles) {
         {"pictures", {40, 3 * MB, 20}, {360, 50, 60'000}, 333},
         {"pictures, in a train, on a line that is nearly fast", {60, 3 * MB, 20}, {1900, 20, 25'000}, 95},
         {"pictures, far away", {40, 3 * MB, 20}, {360, 150, 60'000}, 333},
+        {"pictures, and each connection is slow", {80, 3 * MB, 20, false, 250}, {1000, 50, 90'000}, 240},
         {"pictures, and the server ends requests after a minute",
          {40, 5 * MB, 20},
          {500, 50, Never, 0, 0, 60'000},

@@ -49,7 +49,9 @@ void SendTurns::interrupt(const void* id) {
     const auto upload = find(id);
     if (upload == m_uploads.end() || !std::exchange(upload->isSending, false)) return;
     m_wasCut = true;
-    m_most = 1;
+    // Now whole files matter more than speed, so one upload fewer sends. If the line is cut, several uploads end. From
+    // the second one on, m_speedOfAll is 0.
+    if (m_speedOfAll > 0) m_most = std::max(m_most - 1, 1);
     m_speedOfAll = 0;  // the speed is low for a while now. That isn't because of the turns
 }
 
@@ -90,7 +92,7 @@ void SendTurns::measure(qint64 nowMs) {
             // Let as many send as are needed to fill the line. But if that has made each of them slower, the line is
             // full already: another program uses the rest of it.
             const bool isFull = speedOfEach < 0.8 * m_speedOfEach;
-            m_most = isFull ? 1 : int(std::ceil(m_speedOfAll / speedOfEach));
+            m_most = isFull ? 1 : int(std::round(m_speedOfAll / speedOfEach));
             m_speedOfEach = isFull ? Unreachable : speedOfEach;
         }
     } else {
@@ -103,7 +105,7 @@ void SendTurns::measure(qint64 nowMs) {
         // it there if connections are cut.
         const bool isNear = std::any_of(m_uploads.begin(), m_uploads.end(),
                                         [](const Upload& each) { return each.roundTripMs < FarAwayMs; });
-        m_speedOfEach = m_wasCut ? Unreachable : 0;  // after a cut, m_most stays 1: whole files matter more than speed
+        m_speedOfEach = isNear ? 0 : Unreachable;  // far away, m_most stays 1: whole files matter more than speed
         m_takeTurns = std::exchange(m_wasCut, false) || isNear;
         m_wasSlow = false;
         m_most = 1;

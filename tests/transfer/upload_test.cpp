@@ -152,6 +152,29 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
     EXPECT_EQ(kit.cloud.read("a"), local);
 }
 
+TEST(Upload, IsNoCutOfTheLineIfTheUserStopsIt) {
+    TransferKit kit;
+    writeFile(kit.path("a"), noise(1_MiB));
+    const Cloud::Upload task = kit.cloud.newUpload(1_MiB);
+    kit.cloud.stallAfter(0);
+    const char others[2]{};
+    SendTurns& turns = SendTurns::ofProcess();
+    qint64 now = steadyMs();
+    const auto mayAllSend = [&](qint64 ms) {  // far away, uploads only take turns after a cut
+        bool mayAll = true;
+        for (const qint64 end = now + ms; now < end; now += 250)
+            for (const char& id : others)
+                mayAll = turns.maySend(&id, 1, 1, 1000 * 1_GiB - 100 * now, 300, now) && mayAll;
+        return mayAll;
+    };
+    while (!mayAllSend(100'000)) continue;  // until the cuts of earlier tests don't matter
+    const QDeadlineTimer soon(500);
+    FileUploader uploader(task.addresses[0], kit.path("a"), 1_MiB, [&] { return soon.hasExpired(); });
+    EXPECT_EQ(upload(uploader).code, TransferResult::StopRequested);
+    EXPECT_TRUE(mayAllSend(20'000));
+    for (const char& id : others) turns.leave(&id);
+}
+
 // A server that takes the file, but never confirms it, must not get it again and again.
 TEST(Upload, IsGivenUpIfItIsCutAfterItsLastByteWhileOthersSend) {
     TransferKit kit;

@@ -255,7 +255,7 @@ void FileUploader::judge(const QByteArray& answerBody) {
 }
 
 int FileUploader::onAttemptEnded(End end) {
-    if (end != End::Complete) SendTurns::ofProcess().interrupt(this);
+    if (end != End::Complete) SendTurns::ofProcess().interrupt(this, end != End::Given);
     if (end != End::Again) m_wasEnded = true;
     if (!m_isItsTurn) forgetRetries();  // while it waits for its turn, any number of attempts may fail
     if (end == End::Complete || shouldStop()) return TransferResult::Success;

@@ -44,10 +44,10 @@ bool SendTurns::maySend(const void* id, qint64 begunAt, qint64 fileSize, qint64 
                !m_takeTurns || upload - m_uploads.begin() < m_most || upload == smallest || before <= AlmostDone;
 }
 
-void SendTurns::interrupt(const void* id) {
+void SendTurns::interrupt(const void* id, bool isCut) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const auto upload = find(id);
-    if (upload == m_uploads.end() || !std::exchange(upload->isSending, false)) return;
+    if (upload == m_uploads.end() || !std::exchange(upload->isSending, false) || !isCut) return;
     m_wasCut = true;
     // Now whole files matter more than speed, so one upload fewer sends. If the line is cut, several uploads end. From
     // the second one on, m_speedOfAll is 0.

@@ -24,7 +24,8 @@ public:
     bool maySend(const void* upload, qint64 begunAt, qint64 fileSize, qint64 left, qint64 roundTripMs, qint64 nowMs);
     // Call this when the upload's connection has ended too early, and another one may follow. The upload keeps its place
     // meanwhile. Otherwise, after an interruption of the line, the uploads that connect first would send before it.
-    void interrupt(const void* upload);
+    // `isCut`: false if the connection was good, for example when the user has stopped the upload.
+    void interrupt(const void* upload, bool isCut = true);
     void leave(const void* upload);  // call this when the upload has ended
 
 private:
@@ -47,6 +48,6 @@ private:
     int m_all = 1;                    // how many uploads had that speed together
     double m_speedOfEach = 0;         // of each upload, when m_most was last raised
     bool m_wasSlow = false;           // the last measurement was slower than that
-    bool m_wasCut = false;            // an upload was interrupted while it sent, since turns last began
+    bool m_wasCut = false;            // an upload was cut while it sent, since turns last began
     qint64 m_since = 0, m_moved = 0;  // the running measurement: when it began, and how many bytes have arrived since
 };

@@ -3,6 +3,7 @@
 #include <QThread>
 
 #include "base/steadyms.h"
+#include "cloud/src/transfer/connection.h"
 #include "cloud/src/transfer/sendturns.h"
 #include "exchanges.h"
 #include "slicedruns.h"
@@ -150,6 +151,31 @@ TEST(Upload, StaysAliveUntilItIsItsTurn) {
     EXPECT_TRUE(hasBegunInTurn) << "otherwise a gateway's time is nearly over when the bytes begin to flow";
     ASSERT_TRUE(kit.cloud.finishUpload(task.id, "a"));
     EXPECT_EQ(kit.cloud.read("a"), local);
+}
+
+TEST(Upload, KeepsNoBytesBackWhenItsTurnIsOver) {
+    struct Watched : FileUploader {
+        using FileUploader::FileUploader;
+        bool isHolding() const { return isExchanging() && connection().unflushedBytes() > 0; }
+    };
+    TransferKit kit;
+    SocketExchange::setTiming({});  // after its turn, an upload writes nothing for five seconds
+    writeFile(kit.path("a"), noise(64_MiB));
+    const Cloud::Upload task = kit.cloud.newUpload(64_MiB, 0, Cloud::Https);
+    kit.cloud.slow(4_MiB);
+    std::unique_ptr<OtherUploads> others;
+    QElapsedTimer sinceTurn;
+    bool isFlushed = false;
+    Watched uploader(task.addresses[0], kit.path("a"), 64_MiB, [&] {
+        if (!others && uploader.isHolding()) {
+            others = std::make_unique<OtherUploads>();
+            sinceTurn.start();
+        }
+        isFlushed = others && sinceTurn.hasExpired(500) && !uploader.isHolding();
+        return isFlushed || (others && sinceTurn.hasExpired(4000));
+    });
+    EXPECT_EQ(upload(uploader).code, TransferResult::StopRequested);
+    EXPECT_TRUE(isFlushed);
 }
 
 TEST(Upload, IsNoCutOfTheLineIfTheUserStopsIt) {

@@ -144,7 +144,7 @@ qint64 FileUploader::uploadNextChunk() {
         return 0;
     }
     if (!mayWrite()) {
-        notifyWhenWritable(false);
+        flush();  // with TLS, the connection may still hold bytes that it has taken
         return 0;
     }
     const qint64 left = m_part.size - m_sent;

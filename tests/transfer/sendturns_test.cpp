@@ -16,7 +16,7 @@ struct Line {
     double roundTripMs;            // while no bytes wait before the line
     qint64 msBetweenCuts = Never;  // then all connections end
     qint64 cutMs = 0;              // so long nothing arrives after a cut
-    qint64 weakMs = 0;             // how long the line is slow at first
+    qint64 weakMs = 0;             // how long the line is slow at first, and after each cut
     qint64 mostMs = Never;         // the server ends requests that take longer
     qint64 bufferMs = 200;         // bytes that would queue longer get lost
 };
@@ -73,7 +73,8 @@ double secondsToSend(Files files, const Line& line, bool takeTurns = true, Files
             each.wanted = each.written > each.arrived ? std::min(each.files->speed, each.window / tripMs) : 0;
             wanted += each.wanted;
         }
-        const double share = isDown ? 0 : std::min(1., (now < line.weakMs ? 250 : line.speed) / wanted);
+        const double share =
+            isDown ? 0 : std::min(1., (now % line.msBetweenCuts < line.weakMs ? 250 : line.speed) / wanted);
         roundTripMs = isDown ? line.roundTripMs : line.roundTripMs / share;
         for (auto next = uploads.begin(); next != uploads.end();) {
             const auto upload = next++;
@@ -136,6 +137,10 @@ TEST(SendTurns, LetALineThatIsOftenCutBringFiles) {
          {40, 5 * MB, 20},
          {500, 50, Never, 0, 0, 60'000},
          400},
+        {"pictures, in a train, and the line is weak after each cut",
+         {200, 1 * MB, 20},
+         {1000, 50, 30'000, 0, 25'000},
+         538},
         {"pictures, in a train with long tunnels", {40, 3 * MB, 20}, {500, 50, 60'000, 30'000}, 480},
     };
     for (const auto& test : cases) EXPECT_LE(secondsToSend(test.files, test.line), 1.4 * test.seconds) << test.what;
@@ -167,6 +172,7 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
          {},
          1.15},
         {"whole films, the line is weak at first", {4, 300 * MB, 4, false, 600}, {6000, 50, Never, 0, 20'000}},
+        {"not so fast, and weak at first", {40, 3 * MB, 20}, {2500, 150, Never, 0, 15'000}, {}, 1.45},
         {"whole films, far away", {4, 1000 * MB, 4, false, 20'000}, {60'000, 200}},
         {"each connection is slow, beside a film",
          {48, 5 * MB, 4, false, 100},

@@ -1335,7 +1335,7 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToBeUploaded) {
     put("up/what?", "text");
     put("up/first", "has arrived");
     ASSERT_EQ(upload("up"), 0);
-    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/first")); }));
+    ASSERT_TRUE(eventually([&] { return isHeld() && hasEnded("what?") && count(path("up/first")); }));
     std::promise<void> tries, mayGoOn;
     service.before({"/file/create"}, [&] {
         tries.set_value();

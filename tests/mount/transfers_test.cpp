@@ -736,7 +736,7 @@ TEST_F(MountTransfers, ALoopIsToldThatItsTaskIsPaused) {
 }
 
 TEST_F(MountTransfers, ADeletedTaskSaysSo) {
-    const auto task = addUpload(put("a.bin", noise(6 * Part)));
+    const auto task = addUpload(put("a.bin", noise(12 * Part)));  // more than connections buffer
     service.slow(8_MiB);
     std::thread person([&] {
         EXPECT_TRUE(eventually([&] { return task->currentSize > 0; }));

@@ -61,7 +61,7 @@ TEST_F(ManyUsers, EachCloudGetsOnlyWhatItsOwnerHasUploaded) {
 // The host may log its users in by itself, or keep no settings. Then nothing but the loaded transfers tells that a short
 // text is somebody's name.
 TEST_F(ManyUsers, WhoHasTransfersNeverStandsForSomebodyElse) {
-    for (const QString& name : {"ann7", "bob7"}) {
+    for (const QString name : {"ann7", "bob7"}) {
         service.addAccount(name, Cloud::Password);
         logIn(name);
         if (name == "ann7")

@@ -635,6 +635,21 @@ TEST_F(AccountTasks, ARequestBeforeTheListsAreLoadedIsntForTheFormerUser) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+TEST_F(AccountTasks, AFormerUserWhomTheHostHasLoggedInStandsForNobodyElse) {
+    AccountLogin::AccountData login;
+    login.userName = "13900005678";
+    login.token = "token";
+    AccountManager::instance()->storeAccount(login);
+    const int former = AccountManager::instance()->userIdOf(login.userName);
+    beginUpload();
+    QVector<QString> paths{put("b.txt", "text")}, results;
+    EXPECT_EQ(disk().h5UploadEx(Root, former, paths, results, 0, 0, {}, {}, 0, "b", {}, {}, 0, {}, {}, 0, {}), 1);
+    disk().h5OperateTransferEx(former, UploadList, StopAll, QVector<QString>(), {}, 0, {});
+    EXPECT_TRUE(cache().book().hasUnfinished(Direction::Up));
+    transfers.unblock();
+    AccountManager::instance()->deleteLoginAccount(login.userName, true);
+}
+
 // While the logout waits, the workers may take all keys off the queues without getting a run. So the login has to queue
 // the tasks again.
 TEST_F(AccountTasks, ALoginDuringALogoutOfTheSameAccountLetsAllGoOn) {

@@ -134,8 +134,9 @@ int ICloudDiskBase::ownerOf(int userId) const {
 }
 
 std::shared_ptr<const DiskSession> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
-    // Hosts can use numbers of their own. So an id that MailAccount doesn't know stands for the current user.
-    const bool isOfHost = userId != Nobody && MailAccount::find(userId).id == -1;
+    // Hosts can use numbers of their own. So an id that MailAccount doesn't know stands for the current user. But ids
+    // below -1 are made by the library: each belongs to one user.
+    const bool isOfHost = userId > Nobody && MailAccount::find(userId).id == -1;
     const QString current = AccountManager::instance()->getCurrentAccount();
     return sessionFor(tasks, [&](const DiskSession& session) {
         return isOfHost ? current.isEmpty() || session.account == current : session.userId == userId;

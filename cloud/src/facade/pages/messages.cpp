@@ -95,7 +95,8 @@ void resetLists() {
 }
 
 bool isOfAnother(int userId, int userHere) {
-    return userHere != -1 && userId != userHere && MailAccount::find(userId).id != -1;
+    const bool isOfHost = userId >= -1 && MailAccount::find(userId).id == -1;
+    return userHere != -1 && userId != userHere && !isOfHost;
 }
 
 void answer(const QString& tag, int number, const QJsonValue& data, int result) {

@@ -2,6 +2,7 @@
 
 #include <QFile>
 #include <QJsonDocument>
+#include <QLockFile>
 #include <QStandardPaths>
 #include <QSysInfo>
 #include <QUrl>
@@ -67,11 +68,19 @@ Failure describe(const AccountLogin::LoginResult& result) {
 // Transfers are stored under the user's number, which another service may have given to somebody else. So each service
 // has a folder of its own. The one that was used first has the common folder.
 void chooseDataFolder(const QString& service) {
-    const QString first = SettingsSingleton::instance()->getValue("firstService").toString();
-    if (first.isEmpty())
-        SettingsSingleton::instance()->setValue("firstService", service);
-    else if (first != service)
-        DbBase::setDataFolder(DbBase::dataFolder() + '/' + service);
+    SettingsSingleton* const settings = SettingsSingleton::instance();
+    QString first = settings->getValue("firstService").toString();
+    if (first.isEmpty()) {
+        // Another process may be storing another service as the first one. This waits for that, and changeValue() then
+        // finds that service in the file.
+        QLockFile turn(userFile(QStandardPaths::AppConfigLocation, "settings.json.lock"));
+        turn.lock();
+        settings->changeValue("firstService", [&](const QVariant& stored) {
+            first = stored.toString().isEmpty() ? service : stored.toString();
+            return first;
+        });
+    }
+    if (first != service) DbBase::setDataFolder(DbBase::dataFolder() + '/' + service);
 }
 
 void useService(const QJsonObject& settings) {
@@ -81,11 +90,12 @@ void useService(const QJsonObject& settings) {
         throw Failure{Failure::BadSettings, "The service's settings can't be used: " + problem};
     }
     NetConfigValues values = config->values();
+    // Call this before deviceId(). That may write the settings, too, and remove what another process has just stored.
+    chooseDataFolder(QUrl(values.loginUrl).host());
     if (values.deviceId.isEmpty()) values.deviceId = deviceId();
     if (values.deviceInfo.isEmpty()) values.deviceInfo = QSysInfo::prettyProductName();
     if (values.clientVersion.isEmpty()) values.clientVersion = "1.0";
     config->set(values);
-    chooseDataFolder(QUrl(values.loginUrl).host());
 }
 
 // Tells companions, such as the sync folder, of the login. This begins after a second, in the background. A short

@@ -98,6 +98,12 @@ TEST_F(HostAtWork, WhatOneServiceShallGetNeverGoesToAnother) {
     options.address = "127.0.0.2";
     const Cloud other(options);  // its user has the same number
     const QString otherConfig = write("other.json", QJsonDocument(other.clientSettings()).toJson());
+    QProcess one, two;  // the first commands for both services begin at the same moment
+    start(one, {"tasks"}, config);
+    start(two, {"tasks"}, otherConfig);
+    finish(one);
+    finish(two);
+    EXPECT_EQ(QDir(path("cloud-host")).entryList({"127.0.0.?"}).size(), 1) << "one of them uses the common folder";
     write("film", QByteArray(20'000'000, 'x'));
     QProcess killed;
     stallAfter(5'000'000, killed, {"put", "film"});

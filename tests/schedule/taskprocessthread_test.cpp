@@ -148,6 +148,22 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesFailsForThatReason) {
     EXPECT_EQ(book().at("1")->error, task::ParameterRefused);
 }
 
+// Somebody deletes the folder each time. When a file has failed for that, another file in the folder may start it again.
+TEST_F(TransferLoopsTest, AFileWhoseFolderIsDeletedEachTimeIsNotSentForEver) {
+    const auto hasFailed = [this](qint64 code) {
+        disk.whenReporting = [code] { return code; };
+        reportSent(1, FamilySpace);
+        return book().at("0")->error != 0;
+    };
+    EXPECT_FALSE(hasFailed(task::ParentMissing));
+    EXPECT_FALSE(hasFailed(task::ParentMissing));
+    EXPECT_TRUE(hasFailed(task::ParentMissing));
+    EXPECT_TRUE(hasFailed(task::ParentMissing));
+    EXPECT_FALSE(hasFailed(task::Ok));
+    EXPECT_FALSE(hasFailed(task::ParentMissing));
+    EXPECT_FALSE(hasFailed(task::Ok));
+}
+
 // One thread reports the uploads to families, so the tries for one file keep the others waiting. If several tries for a
 // file have failed, each later file gets only one.
 TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheServiceIsDown) {

@@ -15,7 +15,7 @@
 
 namespace {
 
-// How often sendAgain() was called for each task (by lsid) since its last end().
+// How often sendAgain() was called for each task (by lsid) since its last end(), except ends with ParentMissing.
 Guarded<QHash<QString, int>>& spoiltUploads() { return lasting<spoiltUploads>(); }
 void forgetSpoilt(const QVector<TaskRunPtr>& runs) {
     const auto times = spoiltUploads().hold();
@@ -39,7 +39,9 @@ void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
         run->task()->recordTimestamp("afterUploadComplete<bf>");
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
-    forgetSpoilt(runs);
+    // If files have failed because their folder was deleted, another file in it may start them again. They keep their
+    // number of tries. Otherwise, if somebody deletes the folder each time, they would be sent for ever.
+    if (code != task::ParentMissing) forgetSpoilt(runs);
     // Delete the checkpoints only after it is stored that the uploads have ended. Otherwise, after a kill in between,
     // the files would be sent again.
     if (code == 0) forgetParts(runs);
@@ -61,7 +63,7 @@ void UploadEnds::sendAgain(const TaskRunPtr& run, qint64 code) {
     constexpr int MostInARow = 3, MsToFinishWriting = 2000;
     const CloudFileBasePtr file = run->task();
     const QString lsid = file->getlsid();
-    if (++spoiltUploads().hold().value[lsid] == MostInARow) return end({run}, code);
+    if (++spoiltUploads().hold().value[lsid] >= MostInARow) return end({run}, code);
     CLOUD_LOG(level::warning) << "the file or its folder was changed while it was sent, it goes up again |lsid=" << lsid
                               << " |name=" << file->getname() << " |err=" << code;
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);

@@ -19,7 +19,7 @@ public:
     // - Somebody may have changed the file at the service that was to be replaced. Then a second file is created there.
     // - ParentMissing: the file's folder was deleted at the service meanwhile. The new upload has it made again, unless
     //   the user has chosen this folder as the target. Then the upload fails.
-    // The third time in a row, the upload fails with this code instead.
+    // From the third time in a row on, the upload fails with this code instead.
     void sendAgain(const TaskRunPtr& run, qint64 code = result::FileChanged);
     // Returns whether the local file has changed since it was sent. False if it was deleted: then the service has the
     // only copy.

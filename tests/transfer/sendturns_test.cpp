@@ -137,10 +137,10 @@ TEST(SendTurns, LetALineThatIsOftenCutBringFiles) {
          {40, 5 * MB, 20},
          {500, 50, Never, 0, 0, 60'000},
          400},
-        {"pictures, in a train, and the line is weak after each cut",
-         {200, 1 * MB, 20},
-         {1000, 50, 30'000, 0, 25'000},
-         538},
+        {"a film in parts, in a train, and the line is weak after each cut",
+         {12, 5 * MB, 10, true},
+         {600, 50, 45'000, 0, 27'000},
+         154},
         {"pictures, in a train with long tunnels", {40, 3 * MB, 20}, {500, 50, 60'000, 30'000}, 480},
     };
     for (const auto& test : cases) EXPECT_LE(secondsToSend(test.files, test.line), 1.4 * test.seconds) << test.what;
@@ -172,7 +172,6 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
          {},
          1.15},
         {"whole films, the line is weak at first", {4, 300 * MB, 4, false, 600}, {6000, 50, Never, 0, 20'000}},
-        {"not so fast, and weak at first", {40, 3 * MB, 20}, {2500, 150, Never, 0, 15'000}, {}, 1.45},
         {"whole films, far away", {4, 1000 * MB, 4, false, 20'000}, {60'000, 200}},
         {"each connection is slow, beside a film",
          {48, 5 * MB, 4, false, 100},

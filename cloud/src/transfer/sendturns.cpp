@@ -81,8 +81,6 @@ void SendTurns::measure(qint64 nowMs) {
         const double speedOfEach = speed / double(sending);
         const bool areBad = speedOfEach < 1.8 * m_speedOfAll / m_all;
         const bool isSlow = areBad || speed < 0.6 * m_speedOfAll;
-        // The line is much faster now, and one upload may no longer fill it. If all sent, the next cut would end them all.
-        if (m_speedOfAll > 0 && speed > 2 * m_speedOfAll) m_most = std::max(m_most, 3);
         // The speed varies. So turns only end at a higher speed than the one up to which they begin.
         m_takeTurns = speed < 1.5 * FastLine && nowMs < m_decidedUntil;
         if (!std::exchange(m_wasSlow, isSlow) || !isSlow) return;

@@ -164,6 +164,7 @@ TEST(SendTurns, MakeNoGoodLineMuchSlower) {
         {"each connection is slow, and few bytes queue",
          {64, 3 * MB, 8, false, 100},
          {12'000, 50, Never, 0, 0, Never, 50}},
+        {"each connection gets two fifths of the line", {20, 5 * MB, 5, true, 204}, {500, 50}},
         {"each connection gets a fifth of the line", {130, 3 * MB, 12, false, 380}, {1900, 50}},
         {"each connection gets a tenth of the line", {130, 3 * MB, 20, false, 190}, {1900, 50}, {}, 1.25},
         {"each connection is slow, the line is weak at first",

@@ -92,7 +92,7 @@ void SendTurns::measure(qint64 nowMs) {
             // Let as many send as are needed to fill the line. But if that has made each of them slower, the line is
             // full already: another program uses the rest of it.
             const bool isFull = speedOfEach < 0.8 * m_speedOfEach;
-            m_most = isFull ? 1 : int(std::round(m_speedOfAll / speedOfEach));
+            m_most = isFull ? 1 : int(std::ceil(m_speedOfAll / speedOfEach));
             m_speedOfEach = isFull ? Unreachable : speedOfEach;
         }
     } else {

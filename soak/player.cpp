@@ -139,11 +139,12 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // The user clicks only on files. But to give up a transfer, the game also stops its folders.
+    // The user clicks only on what the lists show: files, and folders that have failed. But to give up a transfer, the game
+    // also stops its other folders.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
-        if (task->id != -1 && (task->nodeType == NodeFile || areFoldersMeant)) tasks.append(task);
+        if (task->id != -1 && (task->nodeType == NodeFile || task->error != 0 || areFoldersMeant)) tasks.append(task);
     return rowsBelow(command, tasks);
 }
 QVector<int> classicRows(const QJsonObject& command) {

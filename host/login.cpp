@@ -72,9 +72,10 @@ void chooseDataFolder(const QString& service) {
     QString first = settings->getValue("firstService").toString();
     if (first.isEmpty()) {
         // Another process may be storing another service as the first one. This waits for that, and changeValue() then
-        // finds that service in the file.
+        // finds that service in the file. It doesn't wait for ever: on some network drives, the lock of a killed process
+        // stays.
         QLockFile turn(userFile(QStandardPaths::AppConfigLocation, "settings.json.lock"));
-        turn.lock();
+        turn.tryLock(10'000);
         settings->changeValue("firstService", [&](const QVariant& stored) {
             first = stored.toString().isEmpty() ? service : stored.toString();
             return first;

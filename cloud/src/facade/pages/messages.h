@@ -41,7 +41,7 @@ void resetLists();
 
 // Returns whether a page's request is for another user than `userHere`. That happens while another user logs in.
 // Returns false if no user with this id has ever logged in on this computer: hosts may use numbers of their own. But ids
-// below -1 are made by the library.
+// below -1 are made by the library, and each of them belongs to one user.
 bool isOfAnother(int userId, int userHere);
 
 // Calls ask(), which gets data from the service for a page. If the user has logged out meanwhile, this returns a

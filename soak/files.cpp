@@ -78,7 +78,8 @@ QVector<MadeUpItem> madeUpFolder(Random& random, bool isHuge) {
         const QString twin = twinOf(random, original.path);
         if (twin.isEmpty()) continue;
         items.append({twin, original.size, random.number()});
-        if (original.size < 0) items.append({twin + madeUpName(random, 1), 100, random.number()});
+        // No other name has the number 0. If `original` is a twin itself, `twin` is a folder that has items already.
+        if (original.size < 0) items.append({twin + madeUpName(random, 0), 100, random.number()});
     }
     return items;
 }
